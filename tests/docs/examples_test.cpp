@@ -18,17 +18,17 @@ using namespace Common;
 namespace {
 
 /// The modules that docs/modules.md builds, as the program loads them.
-class Examples : public testing::Test {
+class ModuleExamples : public testing::Test {
 protected:
-    Examples() { theApplication = boost::make_shared<Application>(); }
-    ~Examples() override { theApplication.reset(); }
+    ModuleExamples() { theApplication = boost::make_shared<Application>(); }
+    ~ModuleExamples() override { theApplication.reset(); }
 
     /// Two pixels, in a row with padding.
     const DataTypeHandle type = VideoDataType::create(8, 2, 4, 1, VideoFormat::Monochrome);
     const FrameHandle frame = Frame::create(type, Buffer::create("\x10\xFF\0\0", 4), Timestamp(1), 0);
 };
 
-TEST_F(Examples, DriverDeliversFrames) {
+TEST_F(ModuleExamples, DriverDeliversFrames) {
     EXPECT_EQ(Application::driverName("flicker.dll"), "Flicker");
     StreamingDevice camera("Camera", "flicker.dll", nullptr, 0, "Flickering wall", nullptr, true, nullptr, 0);
     ASSERT_TRUE(camera.prepareRecord(false));
@@ -39,7 +39,7 @@ TEST_F(Examples, DriverDeliversFrames) {
     EXPECT_EQ(second->getBuffer()->getData()[0], 32);
 }
 
-TEST_F(Examples, FilterTurnsBlackIntoWhite) {
+TEST_F(ModuleExamples, FilterInvertsBrightness) {
     Bastra::DataConversionWrapper filter(Conversion::Step("negative"),
                                          Application::moduleFolder(Application::ConversionFilter),
                                          boost::make_shared<GenericConversionFilterImpl>(nullptr), nullptr);
@@ -50,7 +50,7 @@ TEST_F(Examples, FilterTurnsBlackIntoWhite) {
     EXPECT_EQ(frame->getBuffer()->getData()[0], 0x10);
 }
 
-TEST_F(Examples, FormatWritesPictures) {
+TEST_F(ModuleExamples, FormatWritesPictures) {
     const QTemporaryDir folder;
     FileSink sink({"pixmap", folder.path(), 0, false, true}, Operation::Record);
     CameraDescriptions cameras;

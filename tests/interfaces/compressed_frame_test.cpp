@@ -22,7 +22,7 @@ Bytes keyFrame() {
     return buffer;
 }
 
-TEST(CompressedFrame, HasItsLayout) {
+TEST(CompressedFrame, HasTheExpectedBinaryLayout) {
     const Bytes header{0xFF, 4, 0, 0, 0, 0, 0, 0,    0xB0, 4, 0, 0, 0x25, 0, 0, 0, 9,
                        0,    0, 0, 0, 0, 0, 0, 0x32, 0,    0, 0, 0, 0,    0, 0, 1};
     const Bytes buffer = keyFrame();
@@ -39,7 +39,7 @@ TEST(CompressedFrame, HasItsLayout) {
     EXPECT_EQ(Bytes(frame->pictureParameters.begin(), frame->pictureParameters.end()), Bytes(9, 3));
 }
 
-TEST(CompressedFrame, RefusesWhatWouldBeReadBeyondItsEnd) {
+TEST(CompressedFrame, RejectsRecordsThatExceedTheBuffer) {
     const Bytes whole = keyFrame();
     for (const std::size_t size : {0, 32, 33, 1278})
         EXPECT_FALSE(CompressedFrame::read(std::span(whole).first(size))) << size;

@@ -31,7 +31,7 @@ DataTypeHandle packed(std::uint32_t bitDepth, std::uint32_t width, std::uint32_t
     return type;
 }
 
-TEST(DeviceInfo, Bgr24ByteForByte) {
+TEST(DeviceInfo, HasTheExpectedBytesForBgr24) {
     const InfoHandle info = describe(VideoDataType::create(24, 640, 1920, 480, VideoFormat::Bgr24));
     const auto* bytes = reinterpret_cast<const char*>(info.get());
     const auto at = [&](std::size_t offset, std::size_t count) {
@@ -45,7 +45,7 @@ TEST(DeviceInfo, Bgr24ByteForByte) {
     EXPECT_EQ(info->compressionPresent, 0u);
 }
 
-TEST(DeviceInfo, EveryDataTypeComesBack) {
+TEST(DeviceInfo, RestoresEveryDataType) {
     using Format = VideoFormat;
     const std::tuple<DataTypeHandle, bool> cases[] = {
         {VideoDataType::create(8, 640, 640, 480, Format::Monochrome), true},
@@ -73,7 +73,7 @@ TEST(DeviceInfo, EveryDataTypeComesBack) {
     }
 }
 
-TEST(DeviceInfo, PackedVideoCountsBits) {
+TEST(DeviceInfo, StoresTheBitsPerPixelOfPackedVideo) {
     const InfoHandle info = describe(packed(12, 640, 960, PackType::BitwiseMsb));
     EXPECT_EQ(info->dataKind, 1u);
     EXPECT_EQ(blockText(info->description), u"Packed Video");
@@ -85,7 +85,7 @@ TEST(DeviceInfo, PackedVideoCountsBits) {
 }
 
 /// As drivers and earlier recordings leave it out.
-TEST(DeviceInfo, WithoutBitsPerPixel) {
+TEST(DeviceInfo, DerivesMissingBitDepthsFromTheFormat) {
     const std::tuple<VideoFormat, std::uint32_t, std::uint32_t> cases[] = {
         {VideoFormat::YCbCr422Bt601, 8, 8}, {VideoFormat::Uyv422, 16, 16},   {VideoFormat::Rgb48, 48, 48},
         {VideoFormat::Bgr48, 48, 48},       {VideoFormat::Monochrome, 8, 0},
@@ -100,7 +100,7 @@ TEST(DeviceInfo, WithoutBitsPerPixel) {
     }
 }
 
-TEST(DeviceInfo, WithoutDataType) {
+TEST(DeviceInfo, DescribesAMissingDataTypeAsUnknown) {
     const InfoHandle info = describe({});
     EXPECT_EQ(info->dataKind, 2u);
     EXPECT_EQ(blockText(info->description), u"Unknown");
@@ -108,7 +108,7 @@ TEST(DeviceInfo, WithoutDataType) {
     EXPECT_FALSE(fillDeviceInfo({}, nullptr, nullptr, {}, nullptr, nullptr, true));
 }
 
-TEST(DeviceInfo, WithoutTheTagTheChannelsTell) {
+TEST(DeviceInfo, InfersTheFormatFromTheChannelsIfNoneIsStored) {
     struct Case {
         std::uint32_t colorModel, bytesPerPixel, redShift, blueShift;
         VideoFormat format;
@@ -144,7 +144,7 @@ TEST(DeviceInfo, WithoutTheTagTheChannelsTell) {
     EXPECT_FALSE(dataTypeFromInfo(*info));
 }
 
-TEST(DeviceInfo, OlderFormNamesModules) {
+TEST(DeviceInfo, ListsConversionModulesInTheOlderFormat) {
     struct Case {
         VideoFormat format;
         PackType packType;
@@ -173,7 +173,7 @@ TEST(DeviceInfo, OlderFormNamesModules) {
     }
 }
 
-TEST(DeviceInfo, CompressionAndConversion) {
+TEST(DeviceInfo, StoresCompressionAndConversionSteps) {
     const CompressionInfoHandle compression(new CompressionInfo{"codec.dll", {1, 2, 3}});
     Conversion::Sequence sequence;
     sequence.push_back({"Unpack", {}, true});
@@ -188,7 +188,7 @@ TEST(DeviceInfo, CompressionAndConversion) {
     EXPECT_TRUE(readConversionEntries(*info) == sequence);
 }
 
-TEST(ConversionEntries, KeepTheStepsThatFitWhole) {
+TEST(ConversionEntries, StoreOnlyTheStepsThatFitCompletely) {
     Conversion::Sequence sequence, firstStep, firstTwoSteps;
     for (int i = 0; i < 5; ++i) {
         Setting::Values settings;
@@ -216,7 +216,7 @@ TEST(ConversionEntries, KeepTheStepsThatFitWhole) {
     EXPECT_TRUE(readConversionEntries(*info).empty());
 }
 
-TEST(ConversionEntries, MakeNoRoomForTextsThatAreNotThere) {
+TEST(ConversionEntries, DoNotAllocateMemoryForInvalidStringLengths) {
     Conversion::Sequence sequence;
     sequence.push_back({"Step"});
     const InfoHandle info(new StreamingDeviceInfo{});

@@ -10,7 +10,7 @@ namespace {
 
 using Markers = Lumetra::ExportFilter::EventMarkers;
 
-TEST(EventMarkers, LieWithinTheirRecordingInTheirOrder) {
+TEST(EventMarkers, KeepTheirOrderWhenClampedToTheRecording) {
     const Markers markers{{2, "a"}, {3, "b"}, {11, "c"}, {15, "d"}, {20, "e"}, {22, "f"}, {30, "g"}};
     const Markers within{{10, "a"}, {11, "b"}, {12, "c"}, {15, "d"}, {18, "e"}, {19, "f"}, {20, "g"}};
     EXPECT_EQ(Lumetra::clampToRecording(markers, 10, 20), within);

@@ -54,7 +54,7 @@ protected:
 
 } // namespace
 
-TEST_F(CameraConvertTest, EditorAndCameraFollowEachOther) {
+TEST_F(CameraConvertTest, KeepsTheEditorAndTheCameraInSync) {
     int changes = 0;
     QObject::connect(camera.get(), &Camera::sigConversionChanged, [&] { ++changes; });
     const Sequence steps = sequenceOf({Step("test filter")});
@@ -70,7 +70,7 @@ TEST_F(CameraConvertTest, EditorAndCameraFollowEachOther) {
     EXPECT_EQ(editor.sequence(), camera->defaultConversion());
 }
 
-TEST_F(CameraConvertTest, CalibrationReplacesTheCorrection) {
+TEST_F(CameraConvertTest, KeepsTheCorrectionUntilANewCalibrationIsAccepted) {
     ASSERT_TRUE(waitFor([this] { return button("Non-Uniformity").isEnabled(); }))
         << button("Non-Uniformity").toolTip().toStdString();
     Step correction("nuccvt");
@@ -91,7 +91,7 @@ TEST_F(CameraConvertTest, CalibrationReplacesTheCorrection) {
     EXPECT_EQ(camera->conversion(), sequenceOf({other, correction}));
 }
 
-TEST_F(CameraConvertTest, FollowsTheTypeOfThePictureThatComesAfterAReview) {
+TEST_F(CameraConvertTest, UpdatesItsButtonsForTheFrameTypeAfterAReview) {
     QPushButton& updated = button("Non-Uniformity");
     const auto isUpdated = [&] { return !updated.toolTip().isEmpty(); };
     updated.setToolTip({});

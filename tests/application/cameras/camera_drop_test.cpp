@@ -19,7 +19,7 @@ CameraDrop drop(const RunningProgram& program, CameraKey camera, Group from, Gro
 
 } // namespace
 
-TEST(CameraDrop, MovesInTheOrderAndBetweenGroups) {
+TEST(CameraDrop, ReordersCamerasAndMovesThemBetweenGroups) {
     RunningProgram program;
     const CameraKey a = program.addCamera("A");
     const CameraKey b = program.addCamera("B");
@@ -51,7 +51,7 @@ TEST(CameraDrop, MovesInTheOrderAndBetweenGroups) {
     EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(c, b, a));
 }
 
-TEST(CameraDrop, RefusesWhatIsNoCameraOfThisProgram) {
+TEST(CameraDrop, RejectsUnknownCamerasAndMalformedData) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
     const std::uint64_t group = program.cameras().addCameraGroup("Group", {camera});

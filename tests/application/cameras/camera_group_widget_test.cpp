@@ -71,7 +71,7 @@ TEST(CameraGroupWidget, ShowsAndSelectsItsCameras) {
     EXPECT_FALSE(button(widget, "Show group's camera windows")->isEnabled());
 }
 
-TEST(CameraGroupWidget, IsRenamedToAFreeNameOfPlainLetters) {
+TEST(CameraGroupWidget, RejectsDuplicateNamesAndSpecialCharacters) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
     const CameraGroup::Handle group =
@@ -112,7 +112,7 @@ TEST(CameraGroupWidget, IsRenamedToAFreeNameOfPlainLetters) {
     EXPECT_EQ(widget.toolTip(), "\"Far_left-1\" Camera Group");
 }
 
-TEST(CameraGroupWidget, GoesWhenTheUserAgrees) {
+TEST(CameraGroupWidget, DeletesTheGroupOnlyAfterConfirmation) {
     RunningProgram program;
     program.cameras().addCameraGroup("Left", {program.addCamera("A")});
     program.questions.answer = false;

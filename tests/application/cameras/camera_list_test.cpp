@@ -43,7 +43,7 @@ void click(const RunningProgram& program, int entry, Qt::KeyboardModifiers modif
 
 } // namespace
 
-TEST(CameraList, ClicksSelectAsInAnyList) {
+TEST(CameraList, SelectsCamerasWithControlAndShiftClicks) {
     RunningProgram program;
     QVector<CameraKey> keys;
     for (const char* name : {"A", "B", "C", "D"})
@@ -73,7 +73,7 @@ TEST(CameraList, ClicksSelectAsInAnyList) {
     }
 }
 
-TEST(CameraList, ClicksInACamerasSettingsAreMeantForThem) {
+TEST(CameraList, KeepsTheSelectionOnClicksInACamerasSettings) {
     const RunningProgram program;
     program.addCamera("A");
     program.addCamera("B");
@@ -91,7 +91,7 @@ TEST(CameraList, ClicksInACamerasSettingsAreMeantForThem) {
     EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 1);
 }
 
-TEST(CameraList, EverythingIsAsItWasAtTheNextStart) {
+TEST(CameraList, RestoresOrderVisibilityAndSelectionAfterARestart) {
     {
         RunningProgram program;
         const CameraKey first = program.addCamera("First");
@@ -114,7 +114,7 @@ TEST(CameraList, EverythingIsAsItWasAtTheNextStart) {
     }
 }
 
-TEST(CameraList, DeletedCamerasLeaveIt) {
+TEST(CameraList, RemovesDeletedCameras) {
     RunningProgram program;
     const CameraKey first = program.addCamera("First");
     program.addCamera("Second");

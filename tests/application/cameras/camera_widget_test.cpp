@@ -56,7 +56,7 @@ protected:
 
 } // namespace
 
-TEST_F(CameraWidgetTest, PanelOpensWhereItWasLeft) {
+TEST_F(CameraWidgetTest, ReopensItsPanelOnTheLastUsedTab) {
     EXPECT_EQ(entry().findChild<QTabBar*>(), nullptr);
     showPanel();
     QStringList names;
@@ -78,13 +78,13 @@ TEST_F(CameraWidgetTest, PanelOpensWhereItWasLeft) {
     EXPECT_EQ(CameraWidget(key, pictures).findChild<QTabBar*>(), nullptr);
 }
 
-TEST_F(CameraWidgetTest, MemberOfAGroupShowsItsNameAlone) {
+TEST_F(CameraWidgetTest, HasNoToolBarInACameraGroup) {
     const CameraWidget member(key, pictures, 1);
     EXPECT_EQ(member.findChild<QToolBar*>(), nullptr);
     EXPECT_THROW(CameraWidget(key + 1, pictures), Common::GeneralException);
 }
 
-TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {
+TEST_F(CameraWidgetTest, RejectsDuplicateNamesAndSpecialCharacters) {
     program.addCamera("Right");
     showPanel();
     auto& name = *entry().findChild<CameraDriverWidget*>()->findChild<QLineEdit*>();
@@ -117,7 +117,7 @@ TEST_F(CameraWidgetTest, RenamesTheCameraToAFreeNameOfPlainLetters) {
     }
 }
 
-TEST_F(CameraWidgetTest, AnotherCompressionRestartsThisCameraAlone) {
+TEST_F(CameraWidgetTest, RestartsOnlyThisCameraWhenItsCompressionChanges) {
     const CameraKey other = program.addCamera("Right");
     QCoreApplication::processEvents();
     ASSERT_TRUE(theApplication->operationManager()->isAcquiring(key));

@@ -122,7 +122,7 @@ protected:
 
 } // namespace
 
-TEST_F(CameraWindowTest, ShowsLiveFramesOnceWithWhatIsKnownOfThem) {
+TEST_F(CameraWindowTest, ShowsEachLiveFrameOnceWithItsDetails) {
     QCoreApplication::processEvents();
     std::vector<std::uint64_t> received;
     QObject::connect(
@@ -167,7 +167,7 @@ TEST_F(CameraWindowTest, ShowsLiveFramesOnceWithWhatIsKnownOfThem) {
     EXPECT_NE(shown(), 6);
 }
 
-TEST_F(CameraWindowTest, TellsOnceWhatItCannotConvertAndShowsTheFrame) {
+TEST_F(CameraWindowTest, ReportsAFailedConversionOnceAndStillShowsFrames) {
     QStringList messages;
     QObject::connect(theApplication.get(), &Application::sigMessageLogged,
                      [&](Application::Status, const QString& text) { messages += text; });
@@ -197,7 +197,7 @@ TEST_F(CameraWindowTest, TellsOnceWhatItCannotConvertAndShowsTheFrame) {
     }
 }
 
-TEST_F(CameraWindowTest, ShowsTheProgressOfAnExportAndThenItsFrameAgain) {
+TEST_F(CameraWindowTest, HidesTheFrameDuringAnExportAndRestoresItAfterwards) {
     QCoreApplication::processEvents();
     deliver(frame(7));
     window().onStartOperation(Operation::Export, key);
@@ -210,7 +210,7 @@ TEST_F(CameraWindowTest, ShowsTheProgressOfAnExportAndThenItsFrameAgain) {
     EXPECT_EQ(shown(), 7);
 }
 
-TEST_F(CameraWindowTest, TellsThePlaceInTheRecordingUnderReview) {
+TEST_F(CameraWindowTest, ShowsTheFramePositionInTheReviewedRecording) {
     const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
     stream->name = "Left";
     stream->frameCount = 40;
@@ -231,7 +231,7 @@ TEST_F(CameraWindowTest, TellsThePlaceInTheRecordingUnderReview) {
     EXPECT_EQ(value(window, "Position"), "hidden");
 }
 
-TEST_F(CameraWindowTest, CountsFromTheRunningRecordingNotFromTheOpenOne) {
+TEST_F(CameraWindowTest, ShowsTimesRelativeToTheRunningRecording) {
     Application::Settings settings = theApplication->settings();
     settings.UseRelativeTime = true;
     theApplication->setSettings(settings);
@@ -248,7 +248,7 @@ TEST_F(CameraWindowTest, CountsFromTheRunningRecordingNotFromTheOpenOne) {
     EXPECT_EQ(value(window, "Timestamp"), "00:00:00.000");
 }
 
-TEST_F(CameraWindowTest, KeepsItsViewForTheNextStart) {
+TEST_F(CameraWindowTest, StoresViewSettingsAndAppliesThemToAllCameras) {
     const CameraKey other = program.addCamera("Right");
     QCoreApplication::processEvents();
     EXPECT_EQ(value("Zoom level"), "1.0X");
@@ -288,7 +288,7 @@ TEST_F(CameraWindowTest, KeepsItsViewForTheNextStart) {
     EXPECT_EQ(program.stored("Windows/size").toInt(), 1);
 }
 
-TEST_F(CameraWindowTest, FillsTheScreenAloneAndComesBack) {
+TEST_F(CameraWindowTest, LeavesFullScreenOnEscapeAndWhenItsCameraIsDeleted) {
     const CameraKey other = program.addCamera("Right");
     QCoreApplication::processEvents();
     choose("Settings", {"Attributes / Buttons", "Status bars"});
@@ -313,7 +313,7 @@ TEST_F(CameraWindowTest, FillsTheScreenAloneAndComesBack) {
     EXPECT_TRUE(windowOf(other).isVisible());
 }
 
-TEST_F(CameraWindowTest, ClickOnItsBarSelectsTheCamera) {
+TEST_F(CameraWindowTest, TogglesTheSelectionWhenItsTopBarIsClicked) {
     QCoreApplication::processEvents();
     program.control().cameras()->deselectAllCameras();
     auto* bar = window().findChild<CameraStatusBarTop*>();
@@ -324,7 +324,7 @@ TEST_F(CameraWindowTest, ClickOnItsBarSelectsTheCamera) {
     EXPECT_FALSE(program.control().cameras()->isCameraSelected(key));
 }
 
-TEST_F(CameraWindowTest, ShowsFramesInEveryDisplayModeAndKeepsIt) {
+TEST_F(CameraWindowTest, AppliesAndRestoresEachDisplayMode) {
     const CameraKey other = program.addCamera("Right");
     QCoreApplication::processEvents();
     deliver(frame(1));
@@ -379,7 +379,7 @@ TEST_F(CameraWindowTest, ShowsAHistogramBelowThePicture) {
     openMenu->close();
 }
 
-TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {
+TEST_F(CameraWindowTest, ButtonsNavigateBetweenRecordedFrames) {
     EXPECT_FALSE(button("Next frame")->isEnabled());
     RecordingsManager& recordings = *theApplication->recordingsManager();
     recordings.addRecording("run", PlayedRecording::create("run", 100));
@@ -410,7 +410,7 @@ TEST_F(CameraWindowTest, ButtonsGoFromFrameToFrame) {
     EXPECT_THAT(program.questions.shownTexts, ElementsAre(warning, warning, warning));
 }
 
-TEST_F(CameraWindowTest, CanBeClosedWhileItLooksForAFrame) {
+TEST_F(CameraWindowTest, CanBeClosedWhileSearchingForAFrame) {
     const auto info = PlayedRecording::create("run", 100);
     const auto recording = boost::make_shared<SleepingRecording>(100);
     info->reader = recording;
@@ -441,7 +441,7 @@ TEST_F(CameraWindowTest, CanBeClosedWhileItLooksForAFrame) {
     }
 }
 
-TEST_F(CameraWindowTest, TellsWhyItShowsNothing) {
+TEST_F(CameraWindowTest, ShowsWhyNoFrameIsAvailable) {
     FakeCamera& driver = fakeCamera("Refusing");
     driver.arms = false;
     driver.error = u"no cable";
@@ -454,7 +454,7 @@ TEST_F(CameraWindowTest, TellsWhyItShowsNothing) {
     EXPECT_TRUE(showsMessage("No Frame Available"));
 }
 
-TEST_F(CameraWindowTest, ShowsThatFramesHaveCeasedToCome) {
+TEST_F(CameraWindowTest, ShowsWhenACameraStopsDeliveringFrames) {
     FakeCamera& driver = fakeCamera("Fading");
     for (std::uint32_t i = 0; i < 200; ++i)
         driver.responses.push_back({1, i, 0, std::chrono::milliseconds(10)});

@@ -29,7 +29,7 @@ struct Queue : DisplayQueue {
 
 } // namespace
 
-TEST(DisplayQueue, DropsLiveFramesThatCameTooFast) {
+TEST(DisplayQueue, DropsOldLiveFramesWhenFull) {
     Queue queue;
     int wakeUps = 0;
     for (int number = 0; number < 7; ++number) {
@@ -47,7 +47,7 @@ TEST(DisplayQueue, DropsLiveFramesThatCameTooFast) {
     EXPECT_THAT(queue.show(1), ElementsAre());
 }
 
-TEST(DisplayQueue, RefusesRecordedFramesUntilTheLastOneIsShown) {
+TEST(DisplayQueue, RejectsReviewFramesUntilThePreviousOneIsShown) {
     Queue queue;
     queue.offer(frame(1));
     const DisplayQueue::OfferResult first = queue.offer(frame(2, CameraFrame::Review));
@@ -59,7 +59,7 @@ TEST(DisplayQueue, RefusesRecordedFramesUntilTheLastOneIsShown) {
     EXPECT_THAT(queue.show(2), ElementsAre(4));
 }
 
-TEST(DisplayQueue, ThinsToTheDisplayRateByCount) {
+TEST(DisplayQueue, SkipsFramesAboveTheDisplayRateLimit) {
     const struct {
         double cameraRate, limit;
         int shownOf60;

@@ -8,7 +8,7 @@
 #include <QScrollBar>
 #include <QVBoxLayout>
 
-TEST(PanelScroll, NeedsNoWidthAndShowsItsContentsWholeHeight) {
+TEST(PanelScroll, MatchesTheContentHeightAndScrollsHorizontally) {
     auto* content = new QWidget;
     auto* control = new QWidget;
     control->setMinimumSize(200, 100);

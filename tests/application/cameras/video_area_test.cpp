@@ -42,7 +42,7 @@ struct VisibilityCount : QObject {
 
 } // namespace
 
-TEST(VideoArea, FitsThePicturesOfAllWindowsAsTheSettingSays) {
+TEST(VideoArea, AppliesTheAutoFitSettingToAllWindows) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
     VideoWindow::Settings other;
@@ -63,7 +63,7 @@ TEST(VideoArea, FitsThePicturesOfAllWindowsAsTheSettingSays) {
     }
 }
 
-TEST(VideoArea, TilesFillRowsInTheCamerasOrder) {
+TEST(VideoArea, ArrangesVisibleCamerasInRowsInTheirOrder) {
     RunningProgram program;
     VideoArea& area = videoArea(program);
     std::vector<CameraKey> keys;
@@ -89,7 +89,7 @@ TEST(VideoArea, TilesFillRowsInTheCamerasOrder) {
     EXPECT_THAT(tiles(area), ElementsAre());
 }
 
-TEST(VideoArea, PicturesThatStayAreNeverHidden) {
+TEST(VideoArea, DoesNotHideACameraWindowWhenOthersChange) {
     RunningProgram program;
     VideoArea& area = videoArea(program);
     const CameraKey stays = program.addCamera("Stays");
@@ -106,7 +106,7 @@ TEST(VideoArea, PicturesThatStayAreNeverHidden) {
     EXPECT_EQ(changes.count, 1);
 }
 
-TEST(VideoArea, ShowsTheRecordingAtTheTimeLinesMoment) {
+TEST(VideoArea, ShowsRecordedFramesAtTheTimelinePosition) {
     RunningProgram program;
     program.addCamera("Live");
     program.addCamera("Stream 2");

@@ -60,7 +60,7 @@ protected:
 
 } // namespace
 
-TEST_F(BenchmarkDriveTest, FailedWriteEndsTheRun) {
+TEST_F(BenchmarkDriveTest, StopsAfterAFailedWrite) {
     const FullDisk disk(64 * megabyte);
     run(megabyte, BenchmarkDrive::space);
     EXPECT_THAT(messages, ElementsAre("Failed to write to benchmark file", "complete"));
@@ -68,7 +68,7 @@ TEST_F(BenchmarkDriveTest, FailedWriteEndsTheRun) {
     EXPECT_THAT(QDir(folder.path()).entryList(QDir::Files), IsEmpty());
 }
 
-TEST_F(BenchmarkDriveTest, LeavesRoomForOthers) {
+TEST_F(BenchmarkDriveTest, StopsAtTheMinimumFreeSpace) {
     const FullDisk disk(64 * megabyte);
     // 10 MB may be written, until another program takes the last of it.
     int queryCount = 0;
@@ -86,7 +86,7 @@ TEST_F(BenchmarkDriveTest, LeavesRoomForOthers) {
     EXPECT_THROW(full.start(folder.path(), 0ms), Common::GeneralException);
 }
 
-TEST_F(BenchmarkDriveTest, KeepsRoomOnTheSystemsDriveAlone) {
+TEST_F(BenchmarkDriveTest, ReservesSpaceOnlyOnTheSystemDrive) {
     EXPECT_EQ(BenchmarkDrive::space("/").minFreeSpace, 300 * megabyte);
     EXPECT_EQ(BenchmarkDrive::space("/proc").minFreeSpace, 0);
     std::uint64_t left = 5;
@@ -95,7 +95,7 @@ TEST_F(BenchmarkDriveTest, KeepsRoomOnTheSystemsDriveAlone) {
     EXPECT_EQ(positions.back(), 100);
 }
 
-TEST_F(BenchmarkDriveTest, TouchesNoFileOfTheUser) {
+TEST_F(BenchmarkDriveTest, DoesNotOverwriteUserFiles) {
     const FullDisk disk(64 * megabyte);
     const QString own = folder.filePath("benchmark.test"), link = folder.filePath("benchmark.test2");
     QFile file(own);

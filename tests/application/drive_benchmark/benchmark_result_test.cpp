@@ -23,7 +23,7 @@ QByteArray contentOf(const QString& path) {
 
 } // namespace
 
-TEST(BenchmarkCamera, NeedsWhatItsFramesTake) {
+TEST(BenchmarkCamera, CalculatesTheDataRateOfItsFrames) {
     struct Case {
         BenchmarkCamera camera;
         const char* rate;
@@ -40,7 +40,7 @@ TEST(BenchmarkCamera, NeedsWhatItsFramesTake) {
         EXPECT_EQ(QString::number(expected.camera.dataRate(), 'f', 1), expected.rate);
 }
 
-TEST(BenchmarkResult, JudgesTheDrive) {
+TEST(BenchmarkResult, JudgesWhetherTheDriveIsFastEnough) {
     const std::int64_t gibibyte = 1 << 30;
     BenchmarkResult result;
     result.average = 200;
@@ -62,7 +62,7 @@ TEST(BenchmarkResult, JudgesTheDrive) {
                 ElementsAre("Total required speed for all cameras: 150.0 MB/s"));
 }
 
-TEST(BenchmarkResult, ReadsWhatItWroteAndNothingElse) {
+TEST(BenchmarkResult, LoadsSavedResultsAndSkipsDamagedEntries) {
     const QTemporaryDir folder;
     const QString path = folder.filePath("result.bnc");
     BenchmarkResult result{510, 480, 510.5, 500.1, "/", {{"Left, top"}, {"B", 640, 480, 12, true}}, {}};

@@ -71,7 +71,7 @@ protected:
 
 } // namespace
 
-TEST_F(BenchmarkWidgetTest, RunsUntilTheDriveIsNeededElsewhere) {
+TEST_F(BenchmarkWidgetTest, StopsWhenThePageIsLeftOrARecordingStarts) {
     ASSERT_TRUE(page);
     const std::function<void()> ends[] = {
         [this] { button("Stop").click(); },
@@ -92,7 +92,7 @@ TEST_F(BenchmarkWidgetTest, RunsUntilTheDriveIsNeededElsewhere) {
     EXPECT_THAT(program.questions.shownTexts, IsEmpty());
 }
 
-TEST_F(BenchmarkWidgetTest, OpensFromAReviewUnlessThatIsRefused) {
+TEST_F(BenchmarkWidgetTest, OpensFromAReviewOnlyAfterConfirmation) {
     program.control().rightPane()->setPage(RightPane::Video);
     Application::Settings settings = theApplication->settings();
     settings.Record.UseMemoryRecording = true;
@@ -126,7 +126,7 @@ TEST_F(BenchmarkWidgetTest, OpensFromAReviewUnlessThatIsRefused) {
     EXPECT_TRUE(isChecked("Benchmark"));
 }
 
-TEST_F(BenchmarkWidgetTest, KeepsALoadedResultWhole) {
+TEST_F(BenchmarkWidgetTest, PreservesAllDataWhenSavingALoadedResult) {
     ASSERT_TRUE(page);
     const auto contentOf = [](const QString& path) {
         QFile file(path);

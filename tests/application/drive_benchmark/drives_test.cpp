@@ -18,7 +18,7 @@ MATCHER_P(IsAt, path, "") {
 
 } // namespace
 
-TEST(Drives, OneThatIsGoneHidesNoOther) {
+TEST(Drives, AreListedEvenIfAnotherIsUnresponsive) {
     const QVector<Drive> before = drives(QDir::homePath() + "/not/there/yet");
     ASSERT_FALSE(before.isEmpty());
     EXPECT_EQ(before.front().path, "/");

@@ -105,7 +105,7 @@ protected:
 
 } // namespace
 
-TEST_F(ConversionSequenceWidgetTest, StepsComeAndGo) {
+TEST_F(ConversionSequenceWidgetTest, AddsStepsAtTheChosenPositionAndRemovesThem) {
     EXPECT_EQ(add(newStep(), "scale"), (QStringList{"broken", "rgbmap", "scale", "unpack"}));
     EXPECT_TRUE(newStep().isHidden());
     EXPECT_EQ(add(button(rows()[0], "Insert a new conversion step after"), "unpack"),
@@ -126,7 +126,7 @@ TEST_F(ConversionSequenceWidgetTest, StepsComeAndGo) {
     EXPECT_FALSE(newStep().isHidden());
 }
 
-TEST_F(ConversionSequenceWidgetTest, NothingGoesWithTheStepThatIsRemoved) {
+TEST_F(ConversionSequenceWidgetTest, RemovesOnlyOneStepOnADoubleClickOrDoubleKeyPress) {
     QWidget page;
     auto* layout = new QVBoxLayout(&page);
     layout->addWidget(&editor);
@@ -148,7 +148,7 @@ TEST_F(ConversionSequenceWidgetTest, NothingGoesWithTheStepThatIsRemoved) {
     editor.setParent(nullptr);
 }
 
-TEST_F(ConversionSequenceWidgetTest, FiltersAreFoundByTheNamesOfTheirModules) {
+TEST_F(ConversionSequenceWidgetTest, MatchesFilterNamesIgnoringCase) {
     editor.setSequence(
         sequenceOf({Step("Unpack"), Step("gone"), Step("broken"), Step("Scale"), Step("rgbmap")}));
     QStringList titles;
@@ -160,7 +160,7 @@ TEST_F(ConversionSequenceWidgetTest, FiltersAreFoundByTheNamesOfTheirModules) {
               QStringList("No conversion modules are available (a module can only be added once)!"));
 }
 
-TEST_F(ConversionSequenceWidgetTest, EachOfTheProgramsOwnStepsSaysWhatItDoes) {
+TEST_F(ConversionSequenceWidgetTest, DescribesEveryBuiltInFilter) {
     const QStringList filters = QString(CONVERSION_FILTERS).split(',');
     EXPECT_TRUE(filters.contains("tsoverlay"));
     for (const QString& filter : filters)
@@ -169,7 +169,7 @@ TEST_F(ConversionSequenceWidgetTest, EachOfTheProgramsOwnStepsSaysWhatItDoes) {
     EXPECT_EQ(ConversionStepWidget::purposeOf("sca"), "");
 }
 
-TEST_F(ConversionSequenceWidgetTest, ExchangedStepsKeepTheirSettings) {
+TEST_F(ConversionSequenceWidgetTest, KeepsSettingsWhenStepsAreSwapped) {
     const Step first("rgbmap", amount(1)), second("scale"), third("rgbmap", amount(3));
     editor.setSequence(sequenceOf({first, second, third}));
     changes.clear();
@@ -179,7 +179,7 @@ TEST_F(ConversionSequenceWidgetTest, ExchangedStepsKeepTheirSettings) {
     EXPECT_EQ(changes.back(), sequenceOf({Step("rgbmap", amount(5)), second, first}));
 }
 
-TEST_F(ConversionSequenceWidgetTest, ShowsAnotherSequence) {
+TEST_F(ConversionSequenceWidgetTest, ShowsANewSequenceAndKeepsOpenSettingsOpen) {
     Values off = amount(2);
     off["Visibility"] = false;
     const Step scale("scale", off);

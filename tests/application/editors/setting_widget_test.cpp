@@ -63,7 +63,7 @@ struct Editor {
 
 } // namespace
 
-TEST(FloatingPointValueMap, SpreadsValuesOverTheSlider) {
+TEST(FloatingPointValueMap, MapsSliderPositionsToValues) {
     using Midpoint = FloatingPointType::Midpoint;
     const struct {
         FloatingPointType::MetaData description;
@@ -98,7 +98,7 @@ TEST(FloatingPointValueMap, SpreadsValuesOverTheSlider) {
         EXPECT_THROW(FloatingPointWidget::ValueMap{impossible}, Common::GeneralException);
 }
 
-TEST(SettingWidget, FloatingPointTellsEachChangeOnce) {
+TEST(SettingWidget, ReportsEachFloatingPointChangeOnce) {
     const Editor editor(floatingPoint(.1, 10., false, FloatingPointType::Midpoint(0.5, 1)), 0.1234567);
     auto& field = editor.control<QLineEdit>();
     EXPECT_EQ(field.text(), "0.123457");
@@ -123,7 +123,7 @@ TEST(SettingWidget, FloatingPointTellsEachChangeOnce) {
     EXPECT_EQ(Editor(floatingPoint({}, {}, false), 1.).widget.findChild<QSlider*>(), nullptr);
 }
 
-TEST(SettingWidget, OtherKindsTellTheirOwnType) {
+TEST(SettingWidget, ReportsValuesInTheTypeOfTheSetting) {
     const IntegerType::MetaData number("Size", 3, {}, {}, {}, 0, 10);
     const Editor size(number, Bastra::String("none"));
     EXPECT_EQ(size.control<QSpinBox>().value(), 3);
@@ -155,7 +155,7 @@ TEST(SettingWidget, OtherKindsTellTheirOwnType) {
     EXPECT_THAT(large.widget.children(), IsEmpty());
 }
 
-TEST(SettingWidget, CommandShowsWhatWentWrong) {
+TEST(SettingWidget, ShowsTheErrorOfAFailedCommand) {
     TestQuestions::Script questions;
     Questions::install(std::make_unique<TestQuestions>(questions));
     CommandType::MetaData command("Defaults", 0, {}, {}, {});
@@ -169,7 +169,7 @@ TEST(SettingWidget, CommandShowsWhatWentWrong) {
     Questions::install(nullptr);
 }
 
-TEST(SettingWidget, LeavesTheWheelToItsPage) {
+TEST(SettingWidget, LetsTheMouseWheelScrollThePage) {
     QWidget page;
     auto* layout = new QVBoxLayout(&page);
     auto* editor = new SettingWidget(IntegerType::MetaData("Size", 3, {}, {}, {}, 0, 10), 3);
@@ -186,7 +186,7 @@ TEST(SettingWidget, LeavesTheWheelToItsPage) {
     }
 }
 
-TEST(SettingCollectionWidget, ChoicesHideWhatDependsOnThem) {
+TEST(SettingCollectionWidget, HidesSettingsThatDoNotApplyToTheSelectedOption) {
     SelectionType::MetaData mode("Mode", SelectionType::PossibleValue("auto", {}), DisplayKey(0u), {}, {});
     mode.possibleValues.insert(SelectionType::PossibleValue("manual", {}));
     mode.dependencies["Mode"]["auto"] = {"Gain", "No such setting"};

@@ -32,7 +32,7 @@ struct Person : Questions {
     void warn(const QString& title, const QString& text) override { *asked << title + ": " + text; }
 };
 
-class ApplicationFolders : public testing::Test {
+class ApplicationFilesTest : public testing::Test {
 protected:
     void SetUp() override {
         auto installed = std::make_unique<Person>(&asked);
@@ -59,7 +59,7 @@ protected:
     Person* person = nullptr;
 };
 
-TEST_F(ApplicationFolders, OnlyTheUsersFoldersAreMade) {
+TEST_F(ApplicationFilesTest, CreatesOnlyTheUsersFolders) {
     const QString user = QString(Common::System::userFolder().c_str()) + "/Ventrock/Ostrel";
     const std::tuple<int, QString, bool> cases[] = {
         {0, user + "/Config", true},
@@ -81,7 +81,7 @@ TEST_F(ApplicationFolders, OnlyTheUsersFoldersAreMade) {
     EXPECT_EQ(Application::logFilePath(), user + "/Log/ostrel_log.txt");
 }
 
-TEST_F(ApplicationFolders, AsksForAMissingModule) {
+TEST_F(ApplicationFilesTest, AsksTheUserForAMissingModule) {
     const auto path = [](const char* name, bool ask) {
         return Application::modulePath(Application::DeviceDriver, name, ask);
     };
@@ -97,7 +97,7 @@ TEST_F(ApplicationFolders, AsksForAMissingModule) {
     EXPECT_EQ(asked, QStringList({"find gone.dll", "find gone.dll"}));
 }
 
-TEST_F(ApplicationFolders, ReadsADriversDescription) {
+TEST_F(ApplicationFilesTest, ReadsADriversNameAndModels) {
     write("described.inf", "[Driver]\nname=Lower case\nName=A=B\n Name = Camera X \r\nModel=One\n"
                            "Name=Second\nModel = Two 2\nOther=3\n");
     EXPECT_EQ(Application::driverName("described.dll"), "Camera X");
@@ -106,7 +106,7 @@ TEST_F(ApplicationFolders, ReadsADriversDescription) {
     EXPECT_EQ(Application::driverModels("missing.dll"), QStringList());
 }
 
-TEST_F(ApplicationFolders, OpensADriversNotes) {
+TEST_F(ApplicationFilesTest, OpensADriversNotesOrShowsAWarning) {
     const QString warning = "Warning: Could not open driver notes. ";
     EXPECT_FALSE(Application::openDriverNotes("noted.second.dll"));
     const QString pdf = write("noted.pdf", "%PDF");

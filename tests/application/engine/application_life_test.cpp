@@ -8,7 +8,7 @@
 
 using namespace Ostrel;
 
-TEST(ApplicationLife, TheLogFileIsTheLogOfTheProcess) {
+TEST(ApplicationLog, KeepsWritingAfterTheApplicationIsDestroyed) {
     QFile::remove(Application::logFilePath());
     QStringList messages;
     {

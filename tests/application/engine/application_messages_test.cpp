@@ -36,7 +36,7 @@ protected:
     std::vector<std::string> received;
 };
 
-TEST_F(ApplicationMessages, TheGravestMessageIsTheStatus) {
+TEST_F(ApplicationMessages, ChangeTheStatusOnlyIfMoreSevere) {
     application.logMessage(Status::Warning, "w");
     application.logMessage(Status::Error, "e");
     application.logMessage(Status::Warning, "w2");
@@ -51,7 +51,7 @@ TEST_F(ApplicationMessages, TheGravestMessageIsTheStatus) {
     EXPECT_THAT(received, ElementsAre("status 0 ", "logged 0 ", "logged 1 w3", "status 1 w3"));
 }
 
-TEST_F(ApplicationMessages, ExportFiltersReportWithSeveritiesOfTheirOwn) {
+TEST_F(ApplicationMessages, TranslateTheSeveritiesOfExportFilters) {
     const auto log = boost::make_shared<Common::Log>("");
     log->setListener([this](const Common::Log::Item& item) { application.onLogItem(item); });
     Common::Log::setInstance(log);
@@ -62,7 +62,7 @@ TEST_F(ApplicationMessages, ExportFiltersReportWithSeveritiesOfTheirOwn) {
                                       "status 1 text", "log 2 text", "logged 2 text", "status 2 text"));
 }
 
-TEST_F(ApplicationMessages, ForwardsRecordsOfUnknownLevelAsInformation) {
+TEST_F(ApplicationMessages, TreatUnknownLogLevelsAsInformation) {
     application.onLogItem({7, "file", 1, Common::Timestamp::now(), "odd"});
     EXPECT_THAT(received, ElementsAre("log 0 odd"));
 }

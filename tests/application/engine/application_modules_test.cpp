@@ -43,7 +43,7 @@ TEST(ApplicationModules, ListsModulesWithTheirLabels) {
     QFile::remove(addedFilter);
 }
 
-TEST(ApplicationModules, OffersConversionFiltersWithTheirSettings) {
+TEST(ApplicationModules, ListsConversionFiltersAndTheirSettings) {
     const Application application;
     const auto filters = application.conversionFilters();
     EXPECT_TRUE(filters.find("test filter") != filters.end());

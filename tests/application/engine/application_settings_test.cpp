@@ -52,14 +52,14 @@ FileSink::Settings format(const QString& label) {
     return settings;
 }
 
-TEST_F(ApplicationSettings, AreTheDefaultsWithoutAFile) {
+TEST_F(ApplicationSettings, UseDefaultsWithoutAConfigurationFile) {
     Application::Settings expected;
     expected.Export.ShowFormatConfig = true;
     EXPECT_EQ(application->settings(), expected);
     EXPECT_FALSE(QFile::exists(configuration())) << "reading writes nothing";
 }
 
-TEST_F(ApplicationSettings, ReadWhatEarlierVersionsStored) {
+TEST_F(ApplicationSettings, CanBeReadFromFilesOfEarlierVersions) {
     write(R"([Application]
 TimestampPrecision=6
 UseNamedEvents=yes
@@ -88,7 +88,7 @@ UserReviewDirsEnable\size=1
     EXPECT_EQ(settings.Review.UserReviewDirs, (QMap<QString, bool>{{"/a", true}, {"/b", false}}));
 }
 
-TEST_F(ApplicationSettings, ComeBackAsTheyWereSaved) {
+TEST_F(ApplicationSettings, AreSavedAndLoadedWithoutChangingOtherKeys) {
     write("[Application]\nYieldCurrentThreadTimeMs=5\n[Windows]\nsize=3\n");
     Application::Settings settings;
     settings.ZoomAdjust = 1.25;
@@ -114,7 +114,7 @@ TEST_F(ApplicationSettings, ComeBackAsTheyWereSaved) {
     EXPECT_EQ(storedSetting("Windows/size"), 3) << "a group of somebody else";
 }
 
-TEST_F(ApplicationSettings, AreAnnouncedOnlyWhenSomethingIsDifferent) {
+TEST_F(ApplicationSettings, EmitASignalOnlyWhenTheyChange) {
     Application::Settings settings = application->settings();
     settings.UseOpenGl.value = !settings.UseOpenGl.value;
     application->setSettings(settings);
@@ -127,7 +127,7 @@ TEST_F(ApplicationSettings, AreAnnouncedOnlyWhenSomethingIsDifferent) {
                 ElementsAre(testing::Field(&FileSink::Settings::format, QString("Ostrel Video Library"))));
 }
 
-TEST_F(ApplicationSettings, TellOnceThatTheyCannotBeSaved) {
+TEST_F(ApplicationSettings, ReportOnlyOnceThatTheyCannotBeSaved) {
     ASSERT_TRUE(QDir().mkpath(configuration())); // a folder in the file's place
     for (const int limit : {10, 20}) {
         Application::RecordSettings record;
@@ -140,7 +140,7 @@ TEST_F(ApplicationSettings, TellOnceThatTheyCannotBeSaved) {
     QDir().rmdir(configuration());
 }
 
-TEST_F(ApplicationSettings, AreReadByOtherThreadsWhileTheyChange) {
+TEST_F(ApplicationSettings, CanBeReadByOtherThreadsWhileTheyChange) {
     std::atomic<bool> changing = true;
     std::thread recording([&] {
         while (changing)
@@ -155,7 +155,7 @@ TEST_F(ApplicationSettings, AreReadByOtherThreadsWhileTheyChange) {
     recording.join();
 }
 
-TEST_F(ApplicationSettings, ThePerspectiveStaysWhileTheMemoryRecordingIsKept) {
+TEST_F(ApplicationSettings, KeepThePerspectiveIfTheUserKeepsTheMemoryRecording) {
     auto* person = new TestPerson;
     Questions::install(std::unique_ptr<Questions>(person));
     application->createManagers();

@@ -11,7 +11,7 @@ using Format = Application::Settings::TimeFormat;
 
 namespace {
 
-TEST(ApplicationTimestamps, AreWrittenAsTheUserWants) {
+TEST(ApplicationTimestamps, AreFormattedAsConfigured) {
     qputenv("TZ", "XXX-02:00"); // two hours before UTC
     const RunningApplication application;
     const Common::Timestamp time(132223104000000000);

@@ -31,7 +31,7 @@ protected:
 
 } // namespace
 
-TEST_F(BlockingWorkTest, QuickAnswersAndErrorsComeWithoutAWindow) {
+TEST_F(BlockingWorkTest, ReturnsQuickResultsAndErrorsWithoutADialog) {
     EXPECT_EQ(runWithProgress("Asking", [] { return 5; }), 5);
     EXPECT_EQ(
         raisedText([] { (void)runWithProgress("Asking", [] { Common::raiseUnlogged("It is full."); }); }),
@@ -39,13 +39,13 @@ TEST_F(BlockingWorkTest, QuickAnswersAndErrorsComeWithoutAWindow) {
     EXPECT_EQ(person->progress, "");
 }
 
-TEST_F(BlockingWorkTest, SlowDriveIsToldWhileEventsGoOn) {
+TEST_F(BlockingWorkTest, ShowsProgressAndProcessesEventsIfADriveIsSlow) {
     QTimer::singleShot(800, [this] { drive.respond(); });
     EXPECT_TRUE(runWithProgress("Opening \"a.vl\"", [there = drive.response] { there.wait(); }));
     EXPECT_EQ(person->progress, "Opening \"a.vl\" ...");
 }
 
-TEST_F(BlockingWorkTest, WhatIsGivenUpKeepsWhatItUsesAndReleasesItWithItsEnd) {
+TEST_F(BlockingWorkTest, KeepsResourcesOfAbortedWorkUntilItFinishes) {
     auto used = std::make_shared<int>(1);
     const std::weak_ptr<int> watched = used;
     person->aborts = true;
@@ -58,14 +58,14 @@ TEST_F(BlockingWorkTest, WhatIsGivenUpKeepsWhatItUsesAndReleasesItWithItsEnd) {
     EXPECT_TRUE(waitFor([&] { return watched.expired(); }));
 }
 
-TEST_F(BlockingWorkTest, NobodyIsToldOfWhatNobodyHasClickedFor) {
+TEST_F(BlockingWorkTest, StopsWaitingAfterATimeoutWithoutADialog) {
     person->aborts = true;
     EXPECT_FALSE(runWithTimeout([there = drive.response] { there.wait(); }, 700ms));
     EXPECT_EQ(person->progress, "");
     drive.respond();
 }
 
-TEST_F(BlockingWorkTest, WhatIsLeftToItselfEndsOnAnotherThread) {
+TEST_F(BlockingWorkTest, DestroysObjectsOnABackgroundThread) {
     std::promise<std::thread::id> ended;
     const auto deleter = [&, there = drive.response](int* object) {
         there.wait();

@@ -15,7 +15,7 @@ using namespace Ostrel;
 
 namespace {
 
-TEST(ConfigurationFile, IsSeenByOthersWhenTheVisitEnds) {
+TEST(ConfigurationFile, MakesChangesVisibleToOthersWhenDestroyed) {
     const RunningApplication application;
     {
         ConfigurationFile visit("A");
@@ -36,7 +36,7 @@ TEST(ConfigurationFile, IsSeenByOthersWhenTheVisitEnds) {
     EXPECT_EQ(storedSetting("AB/Key"), 4) << "stored during the other's visit";
 }
 
-TEST(ConfigurationFile, SurvivesADamagedSize) {
+TEST(ConfigurationFile, SurvivesAnInvalidListSize) {
     const RunningApplication application;
     ConfigurationFile("A").setValue("List/1/Key", 1);
     for (const int size : {2'000'000'000, -1}) {
@@ -45,7 +45,7 @@ TEST(ConfigurationFile, SurvivesADamagedSize) {
     }
 }
 
-TEST(ConfigurationFile, KeepsWhatAllThreadsStore) {
+TEST(ConfigurationFile, KeepsTheValuesStoredByAllThreads) {
     const RunningApplication application;
     constexpr int count = 200;
     const auto store = [](const QString& group) {
@@ -65,7 +65,7 @@ TEST(ConfigurationFile, KeepsWhatAllThreadsStore) {
     EXPECT_EQ(storedSetting("Other/200"), count);
 }
 
-TEST(ConfigurationFile, MayBeALink) {
+TEST(ConfigurationFile, CanBeASymbolicLink) {
     const RunningApplication application;
     const QString path = Application::configurationFilePath(), target = path + ".elsewhere";
     ASSERT_TRUE(QFile(target).open(QFile::WriteOnly));
@@ -79,7 +79,7 @@ TEST(ConfigurationFile, MayBeALink) {
     QFile::remove(target);
 }
 
-TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
+TEST(ConfigurationFile, KeepsItsValuesIfTheFileIsTemporarilyMissing) {
     const RunningApplication application;
     const QString path = Application::configurationFilePath(), movedPath = path + ".away";
     ConfigurationFile("A").setValue("Early", 1);
@@ -99,7 +99,7 @@ TEST(ConfigurationFile, OutlivesAHomeFolderThatIsAwayForAMoment) {
     }
 }
 
-TEST(ConfigurationFile, WhatWasRemovedWhileTheHomeFolderWasAwayStaysAway) {
+TEST(ConfigurationFile, AppliesRemovalsOnceItsFolderIsAvailableAgain) {
     const RunningApplication application;
     const QString folder = Application::directory(Application::Config), movedPath = folder + ".away";
     ConfigurationFile("A").setValue("Gone", 1);
@@ -114,7 +114,7 @@ TEST(ConfigurationFile, WhatWasRemovedWhileTheHomeFolderWasAwayStaysAway) {
     EXPECT_EQ(storedSetting("A/Kept"), 2);
 }
 
-TEST(ConfigurationFile, KeepsWhatAnotherComputerHasStored) {
+TEST(ConfigurationFile, KeepsChangesMadeByAnotherComputer) {
     const RunningApplication application;
     ConfigurationFile("A").setValue("Gone", 1);
     ConfigurationFile("A").setValue("Changed", 1);
@@ -134,7 +134,7 @@ TEST(ConfigurationFile, KeepsWhatAnotherComputerHasStored) {
 }
 
 /// Which takes the beginning of a file, and refuses the rest.
-TEST(ConfigurationFile, OutlivesAFullDrive) {
+TEST(ConfigurationFile, KeepsItsOldContentIfTheDriveIsFull) {
     const RunningApplication application;
     ConfigurationFile("A").setValue("Key", 1);
     ConfigurationFile::waitUntilStored();
@@ -148,7 +148,7 @@ TEST(ConfigurationFile, OutlivesAFullDrive) {
     }
 }
 
-TEST(ConfigurationFile, StaysWhereItIsWhenNoFileCanBeOpened) {
+TEST(ConfigurationFile, SurvivesRunningOutOfFileDescriptors) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "The sanitizers open files themselves.";
 #endif
@@ -167,7 +167,7 @@ TEST(ConfigurationFile, StaysWhereItIsWhenNoFileCanBeOpened) {
     EXPECT_EQ(storedSetting("A/Late"), 2);
 }
 
-TEST(ConfigurationFile, StoresLaterWhatCouldNotBeStored) {
+TEST(ConfigurationFile, RetriesStoringAfterAnError) {
     const RunningApplication application;
     const QString path = Application::configurationFilePath();
     ASSERT_TRUE(QDir().mkpath(path)); // a folder in the file's place

@@ -5,7 +5,7 @@
 
 using namespace Ostrel;
 
-TEST(FileNames, CamerasSideBySideGetOneComponentEach) {
+TEST(FileNames, AreValidAndUniqueForEachCamera) {
     EXPECT_EQ(uniqueFileNames({"Cam 1", "a/b", "a\\b", "..", "", "A_B", "_"}),
               QStringList({"Cam 1", "a_b", "a_b_2", "_", "__2", "A_B_3", "__3"}));
     // Drives take names of 255 bytes.

@@ -67,7 +67,7 @@ protected:
 
 } // namespace
 
-TEST_F(ExportConversionWidgetTest, StreamsGetValidConversionsAlone) {
+TEST_F(ExportConversionWidgetTest, AcceptsOnlyValidConversions) {
     const std::string recorded = RecordedFrames::dataType()->toString().c_str();
     EXPECT_EQ(dialog->findChild<QTabWidget*>()->tabText(1), "Right");
     EXPECT_EQ(format(1), recorded);
@@ -91,7 +91,7 @@ TEST_F(ExportConversionWidgetTest, StreamsGetValidConversionsAlone) {
     EXPECT_EQ(camera(0)->exportConversion(), Sequence());
 }
 
-TEST_F(ExportConversionWidgetTest, ResetTakesTheStepsOfTheReviewAtOnce) {
+TEST_F(ExportConversionWidgetTest, ResetAppliesTheReviewConversionImmediately) {
     camera(0)->setConversion(rejectingSteps(false));
     camera(0)->setExportConversion({});
     click(tab(0), "Reset");

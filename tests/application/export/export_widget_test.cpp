@@ -164,7 +164,7 @@ protected:
 
 } // namespace
 
-TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
+TEST_F(ExportWidgetTest, ListsStreamsAndKeepsAtLeastOneSelected) {
     ASSERT_EQ(streams().count(), 2);
     EXPECT_THAT(streams().item(0)->text().toStdString(), StartsWith("Left (Monochrome"));
     EXPECT_THAT(streams().selectedKeys(), ElementsAre(1, 2));
@@ -183,7 +183,7 @@ TEST_F(ExportWidgetTest, ListsTheStreamsOfTheRecordingAndKeepsOneSelected) {
     EXPECT_EQ(startButton()->toolTip(), "Not ready for export\nNo cameras selected");
 }
 
-TEST_F(ExportWidgetTest, AClickBesideTheCamerasChangesNothing) {
+TEST_F(ExportWidgetTest, KeepsTheSelectionWhenEmptySpaceIsClicked) {
     pane->show();
     VideoStreamsList& list = streams();
     QTest::mouseClick(list.viewport(), Qt::LeftButton, {},
@@ -193,7 +193,7 @@ TEST_F(ExportWidgetTest, AClickBesideTheCamerasChangesNothing) {
     EXPECT_THAT(list.selectedKeys(), ElementsAre(2));
 }
 
-TEST_F(ExportWidgetTest, AListOfTimesNeedsNoSpaceForCompressedPictures) {
+TEST_F(ExportWidgetTest, EstimatesTimestampListsWithoutReadingFrames) {
     fakeExportFilter.results["needsImageData"] = false;
     compression = boost::make_shared<Common::CompressionInfo>();
     compression->module = "fake_codec.dll";
@@ -202,7 +202,7 @@ TEST_F(ExportWidgetTest, AListOfTimesNeedsNoSpaceForCompressedPictures) {
     EXPECT_TRUE(waitFor([this] { return field("Required") == "0.8 KB"; }));
 }
 
-TEST_F(ExportWidgetTest, FormatDecidesHowFilesAreMade) {
+TEST_F(ExportWidgetTest, OffersOnlyFileOptionsThatTheFormatSupports) {
     struct Case {
         int capabilities;
         bool isEnabled, isChecked;
@@ -232,7 +232,7 @@ TEST_F(ExportWidgetTest, FormatDecidesHowFilesAreMade) {
     EXPECT_FALSE(check("Show Configuration Dialog on Export")->isEnabled());
 }
 
-TEST_F(ExportWidgetTest, ExportsTheTimesThatItShows) {
+TEST_F(ExportWidgetTest, ExportsTheSelectedTimeRange) {
     EXPECT_EQ(range(), std::pair(-1, -1));
     ASSERT_TRUE(locator().setRange(RecordedFrames::timeOf(10), RecordedFrames::timeOf(90)));
     ASSERT_TRUE(locator().setCurrentTime(RecordedFrames::timeOf(20), true));
@@ -274,7 +274,7 @@ TEST_F(ExportWidgetTest, ExportsTheTimesThatItShows) {
     EXPECT_EQ(box("Timeline Selection"), nullptr);
 }
 
-TEST_F(ExportWidgetTest, TellsWhyItCantTellTheSpace) {
+TEST_F(ExportWidgetTest, ExplainsWhyTheSpaceCannotBeDetermined) {
     const auto statusOf = [this] {
         for (const QLabel* label : pane->findChildren<QLabel*>())
             if (!label->pixmap(Qt::ReturnByValue).isNull())
@@ -296,7 +296,7 @@ TEST_F(ExportWidgetTest, TellsWhyItCantTellTheSpace) {
     EXPECT_EQ(statusOf(), "The free space available for the export could not be determined");
 }
 
-TEST_F(ExportWidgetTest, TellsTheSpaceOfADriveThatAnswersLate) {
+TEST_F(ExportWidgetTest, UpdatesTheFreeSpaceOnceTheDriveResponds) {
     const auto reason = [this] { return pane->findChild<QLineEdit*>("Available")->toolTip().toStdString(); };
     const QTemporaryDir mountPoint;
     std::optional<UnresponsiveMount> drive(mountPoint.path());
@@ -310,7 +310,7 @@ TEST_F(ExportWidgetTest, TellsTheSpaceOfADriveThatAnswersLate) {
     EXPECT_TRUE(waitFor([&] { return reason().find("timed out") == std::string::npos; }));
 }
 
-TEST_F(ExportWidgetTest, ExportsWhatWasChosenAndStoresIt) {
+TEST_F(ExportWidgetTest, ExportsWithTheChosenSettingsAndStoresThem) {
     chooseFolder(folder.filePath("new/folder"));
     choose("Custom Range");
     EXPECT_EQ(exportAll(), "Export complete!\n\nWould you like to open the export directory?|" +
@@ -326,7 +326,7 @@ TEST_F(ExportWidgetTest, ExportsWhatWasChosenAndStoresIt) {
     EXPECT_EQ(program.stored("Export/AddTimestamp").toInt(), ExportSettings::Raw);
 }
 
-TEST_F(ExportWidgetTest, FollowsRestoredSettings) {
+TEST_F(ExportWidgetTest, ShowsRestoredDefaultSettings) {
     chooseFolder(folder.filePath("chosen"));
     check("Camera sub-folders")->click();
     Application::Settings settings = theApplication->settings();
@@ -339,7 +339,7 @@ TEST_F(ExportWidgetTest, FollowsRestoredSettings) {
     EXPECT_EQ(theApplication->exportSettings().Folder, Application::directory(Application::Export));
 }
 
-TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
+TEST_F(ExportWidgetTest, ReportsSuccessOnlyForCompletedExports) {
     chooseFolder(folder.path());
     fakeExportFilter.results["writeFrame"] = false;
     EXPECT_EQ(exportAll(), "Export failed!\n\nCheck the log for more details.");
@@ -370,7 +370,7 @@ TEST_F(ExportWidgetTest, ClaimsNoSuccessWithoutOne) {
 }
 
 /// A double click, and the space bar that is to wake the screen.
-TEST_F(ExportWidgetTest, IsNotCancelledInPassing) {
+TEST_F(ExportWidgetTest, DoesNotCancelOnADoubleClickOrStraySpaceKey) {
     chooseFolder(folder.path());
     pane->show();
     pane->activateWindow();
@@ -398,7 +398,7 @@ TEST_F(ExportWidgetTest, IsNotCancelledInPassing) {
     fakeExportFilter.onCall = nullptr;
 }
 
-TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {
+TEST_F(ExportWidgetTest, StartsWithoutWaitingForTheSpaceEstimate) {
     chooseFolder(folder.path());
     reader->hold(true);
     choose("Entire Timeline");
@@ -410,7 +410,7 @@ TEST_F(ExportWidgetTest, StartsWithoutTheEstimate) {
     EXPECT_THAT(program.questions.shownTexts.value(0).toStdString(), StartsWith("Export complete!"));
 }
 
-TEST_F(ExportWidgetTest, CameraWindowShowsHowFarTheExportIs) {
+TEST_F(ExportWidgetTest, ShowsTheExportProgressInTheCameraWindow) {
     chooseFolder(folder.path());
     program.control().cameras()->showAllCameras();
     CameraWindow& window = *program.control().rightPane()->videoArea()->cameraWindow(1);

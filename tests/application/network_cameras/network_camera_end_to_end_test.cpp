@@ -61,7 +61,7 @@ protected:
     QStringList messages;
 };
 
-TEST_F(NetworkCameraEndToEnd, EveryPictureOnTheScreenIsWhole) {
+TEST_F(NetworkCameraEndToEnd, ShowsOnlyFullyDecodedFrames) {
     const CameraKey key = addCamera([](Camera::Settings& settings) {
         settings.MaxDisplayFrameRate = 10;
         settings.FrameSkip = 3;
@@ -85,7 +85,7 @@ TEST_F(NetworkCameraEndToEnd, EveryPictureOnTheScreenIsWhole) {
     EXPECT_THAT(shown, Each(Ge(0)));
 }
 
-TEST_F(NetworkCameraEndToEnd, ARecordingBeginsWithTheLastKeyFrameAndStopsNobodysPicture) {
+TEST_F(NetworkCameraEndToEnd, RecordsFromTheLastKeyFrameWithoutPausingDisplay) {
     const CameraKey key = addCamera();
     std::vector<int> shown;
     QObject::connect(
@@ -110,7 +110,7 @@ TEST_F(NetworkCameraEndToEnd, ARecordingBeginsWithTheLastKeyFrameAndStopsNobodys
     EXPECT_TRUE(CompressedFrame::read(*recorded->readFrame(0, true))->isKeyFrame);
 }
 
-TEST_F(NetworkCameraEndToEnd, AMissingDecodingStepIsToldOnce) {
+TEST_F(NetworkCameraEndToEnd, ReportsAMissingDecodingStepOnce) {
     addCamera([](Camera::Settings& settings) { settings.Conversion.clear(); });
     const auto messageCount = [this] { return messages.filter("\"h264cvt\"").size(); };
     ASSERT_TRUE(waitFor([&] { return messageCount() > 0; }));
@@ -119,12 +119,12 @@ TEST_F(NetworkCameraEndToEnd, AMissingDecodingStepIsToldOnce) {
     EXPECT_EQ(messages.size(), 1) << messages.join('\n').toStdString();
 }
 
-TEST_F(NetworkCameraEndToEnd, WhatTheCameraHasCompressedNobodyCompressesAgain) {
+TEST_F(NetworkCameraEndToEnd, RejectsCompressingFramesThatAreAlreadyCompressed) {
     addCamera([](Camera::Settings& settings) { settings.CompressionFilterModule = "waveletcodec.dll"; });
     EXPECT_TRUE(waitFor([&] { return !messages.filter("Choose \"ccdata\"").isEmpty(); }));
 }
 
-TEST_F(NetworkCameraEndToEnd, ARefusedPasswordIsToldOnce) {
+TEST_F(NetworkCameraEndToEnd, ReportsAWrongPasswordOnce) {
     const TestNetworkCamera guarded({"--password", "pw 1"});
     addCamera([&](Camera::Settings& settings) {
         settings = networkCameraSettings("Guarded", guarded.url("viewer"));
@@ -135,7 +135,7 @@ TEST_F(NetworkCameraEndToEnd, ARefusedPasswordIsToldOnce) {
     EXPECT_EQ(messageCount(), 1) << messages.join('\n').toStdString();
 }
 
-TEST_F(NetworkCameraEndToEnd, APasswordInOlderSettingsLeavesThem) {
+TEST_F(NetworkCameraEndToEnd, RemovesPasswordsFromOlderSettings) {
     const TestNetworkCamera guarded({"--password", "open/sesame"});
     const QByteArray url = guarded.url("viewer:open/sesame");
     const CameraKey key = addCamera([&](Camera::Settings& settings) {
@@ -169,7 +169,7 @@ INSTANTIATE_TEST_SUITE_P(Encoder, EncodedCamera,
                                 std::pair(30, "bframes=2 b-adapt=false ! video/x-h264,profile=main"),
                                 std::pair(30, "intra-refresh=true")));
 
-TEST_P(EncodedCamera, HasWholePicturesInOrderInAllFormats) {
+TEST_P(EncodedCamera, RecordsDecodedFramesInOrderWithoutGaps) {
     Application::Settings settings = theApplication->settings();
     settings.Record.RecordDurationSeconds = 1;
     settings.Record.AutoRestartRecording = true;
@@ -258,7 +258,7 @@ protected:
     std::optional<int> firstNumber;
 };
 
-TEST_F(RecordedNetworkCamera, GoesBackPictureByPicture) {
+TEST_F(RecordedNetworkCamera, StepsBackFrameByFrame) {
     const CameraView& view = window(1).view();
     click("Last frame");
     for (std::uint64_t number = counters.size(); number-- > 0; click("Previous frame")) {
@@ -279,7 +279,7 @@ TEST_F(RecordedNetworkCamera, GoesBackPictureByPicture) {
     EXPECT_EQ(view.currentFrame()->getFrameNumber(), counters.size() - 1);
 }
 
-TEST_F(RecordedNetworkCamera, OtherFormatsGetPicturesAfterAPauseToo) {
+TEST_F(RecordedNetworkCamera, ResumesOtherFormatsAfterAPauseWithoutAKeyFrame) {
     QDirIterator files(folder.path(), {"*.tif"}, QDir::Files, QDirIterator::Subdirectories);
     std::map<QString, int> numbers;
     while (files.hasNext()) {
@@ -303,7 +303,7 @@ TEST_F(RecordedNetworkCamera, OtherFormatsGetPicturesAfterAPauseToo) {
     EXPECT_THAT(camera->recordedDataType(true)->toString().c_str(), HasSubstr("320x240"));
 }
 
-TEST_F(RecordedNetworkCamera, ANativeExportBeginsWithAKeyFrame) {
+TEST_F(RecordedNetworkCamera, StartsNativeExportsAtAKeyFrame) {
     const QTemporaryDir exports;
     const auto request = boost::make_shared<ExportSettings>();
     request->format = nativeFormat;

@@ -87,7 +87,7 @@ constexpr auto controlShift = Qt::ControlModifier | Qt::ShiftModifier;
 
 } // namespace
 
-TEST_F(FrameLocatorTest, ZoomsAboutTheCurrentTimeAndPans) {
+TEST_F(FrameLocatorTest, ZoomsAroundTheCurrentTimeAndPans) {
     EXPECT_EQ(range(), Span(0, 600));
     EXPECT_FALSE(button("No zoom").isEnabled());
     locator.setCurrentTime(at(60), true);
@@ -121,7 +121,7 @@ TEST_F(FrameLocatorTest, ZoomsAboutTheCurrentTimeAndPans) {
     EXPECT_EQ(range(), Span(0, 600));
 }
 
-TEST_F(FrameLocatorTest, RefusesRangesAndSelectionsThatCanNotBe) {
+TEST_F(FrameLocatorTest, RejectsInvalidRangesAndSelections) {
     EXPECT_FALSE(locator.setRange(at(20), at(10)));
     EXPECT_FALSE(locator.setRange(at(700), at(800)));
     EXPECT_FALSE(locator.setSelection(at(20), at(10)));
@@ -140,7 +140,7 @@ TEST_F(FrameLocatorTest, RefusesRangesAndSelectionsThatCanNotBe) {
     EXPECT_FALSE(button("Set the time").isEnabled());
 }
 
-TEST_F(FrameLocatorTest, TurnsThePageForATimeBesideTheRange) {
+TEST_F(FrameLocatorTest, MovesTheRangeToATimeOutsideIt) {
     locator.setRange(at(100), at(200));
     locator.setCurrentTime(at(250), true);
     EXPECT_EQ(range(), Span(250, 350));
@@ -156,7 +156,7 @@ TEST_F(FrameLocatorTest, TurnsThePageForATimeBesideTheRange) {
     EXPECT_EQ(emittedTimes.size(), 3);
 }
 
-TEST_F(FrameLocatorTest, KeepsTheTimeWhenTheRecordingIsOpenedAgain) {
+TEST_F(FrameLocatorTest, KeepsTheTimeWhenTheRecordingIsReopened) {
     recordings.addRecording("other", PlayedRecording::create("other", 101));
     locator.setCurrentTime(at(60), true);
     recordings.openRecording("run");
@@ -170,7 +170,7 @@ TEST_F(FrameLocatorTest, KeepsTheTimeWhenTheRecordingIsOpenedAgain) {
     EXPECT_EQ(range(), Span(0, 1));
 }
 
-TEST_F(FrameLocatorTest, SelectsWithShift) {
+TEST_F(FrameLocatorTest, SelectsTimesWithShiftClicksAndKeys) {
     QWidget& timeLine = line("TimeLine");
     const auto click = [&](double part, Qt::KeyboardModifiers modifiers = {},
                            Qt::MouseButton mouseButton = Qt::LeftButton) {
@@ -233,7 +233,7 @@ TEST_F(FrameLocatorTest, DraggingOnTheRecordingLineZooms) {
     EXPECT_EQ(current(), range().first);
 }
 
-TEST_F(FrameLocatorTest, DraggingOnTheTimeLineShowsTheLastPlace) {
+TEST_F(FrameLocatorTest, SkipsIntermediateTimesOnAFastTimelineDrag) {
     QWidget& timeLine = line("TimeLine");
     QTest::mousePress(&timeLine, Qt::LeftButton, {}, positionIn(timeLine, 0.1));
     for (const double part : {0.2, 0.3, 0.4, 0.5}) {
@@ -288,7 +288,7 @@ TEST_F(FrameLocatorTest, StepsBetweenEventsAndEditsThem) {
     EXPECT_EQ(recordings.recordingInfo("run")->events.size(), 2);
 }
 
-TEST_F(FrameLocatorTest, TimesCanBeEntered) {
+TEST_F(FrameLocatorTest, SetsTheCurrentTimeAndRangeFromDialogs) {
     answerDialog([](DateTimeDialog& dialog) { dialog.setTime(at(120)); });
     button("Set the time").click();
     EXPECT_EQ(current(), 120);
@@ -304,7 +304,7 @@ TEST_F(FrameLocatorTest, TimesCanBeEntered) {
                 ElementsAre("Invalid time specified: Start time is greater than stop time."));
 }
 
-TEST_F(FrameLocatorTest, RangeEnteredWithTheTimeOfAnEventHasTheEvent) {
+TEST_F(FrameLocatorTest, RangeEnteredFromAnEventTimeIncludesTheEvent) {
     const Common::Timestamp event = at(120) + 3456;
     recordings.addEvent(event, false, "");
     const auto type = [event](DateTimeDialog& dialog) {
@@ -335,7 +335,7 @@ TEST_F(FrameLocatorTest, RangeEnteredWithTheTimeOfAnEventHasTheEvent) {
         }
 }
 
-TEST(FrameLocator, GoesOnWhereTheProgramWasLeft) {
+TEST(FrameLocator, RestoresTheCurrentTimeAfterARestart) {
     const auto open = [] {
         RecordingsManager& recordings = *theApplication->recordingsManager();
         recordings.addRecording("run", PlayedRecording::create("run", 60'001));

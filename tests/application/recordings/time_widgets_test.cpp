@@ -14,7 +14,7 @@
 using namespace Ostrel;
 using namespace testing;
 
-TEST(TimeRange, PlacesAndTimesMatch) {
+TEST(TimeRange, ConvertsBetweenPositionsAndTimes) {
     const TimeRange range{Common::Timestamp(1000), Common::Timestamp(2000)};
     const std::pair<int, std::int64_t> positions[] = {{-5, 1000},  {0, 1000},   {1, 1004},  {150, 1500},
                                                       {299, 1997}, {300, 2000}, {999, 2000}};
@@ -50,7 +50,7 @@ protected:
 
 } // namespace
 
-TEST_F(DateTimeDialogTest, TakesTimesWithinTheRecordingOnly) {
+TEST_F(DateTimeDialogTest, AcceptsOnlyTimesWithinTheRecording) {
     Application::Settings settings = theApplication->settings();
     settings.TimeStringFormat = Application::Settings::Utc;
     theApplication->setSettings(settings);
@@ -69,7 +69,7 @@ TEST_F(DateTimeDialogTest, TakesTimesWithinTheRecordingOnly) {
                 ElementsAre("Invalid time specified", "Invalid time specified"));
 }
 
-TEST_F(DateTimeDialogTest, TakesTimesSinceTheStart) {
+TEST_F(DateTimeDialogTest, AcceptsTimesRelativeToTheStart) {
     EXPECT_EQ(entered("00:01:30.250", lower, true), (lower + 902'509'994).ticks());
     EXPECT_EQ(entered(nullptr, upper, true), upper.ticks());
     EXPECT_EQ(shown, "01:00:00.000");
@@ -77,7 +77,7 @@ TEST_F(DateTimeDialogTest, TakesTimesSinceTheStart) {
     EXPECT_EQ(entered("01:00:00.001", lower, true), 0);
 }
 
-TEST(TimeEntryWidget, KeepsWithinItsBounds) {
+TEST(TimeEntryWidget, KeepsTheTimeWithinItsLimits) {
     TimeEntryWidget entry(7'200'000, 5000, true);
     int changes = 0;
     QObject::connect(&entry, &TimeEntryWidget::sigChanged, [&] { ++changes; });

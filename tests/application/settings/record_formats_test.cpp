@@ -55,7 +55,7 @@ struct Forms : TestQuestions {
 
 } // namespace
 
-TEST_F(RecordFormatsTest, OffersWhatTheFormatCanDo) {
+TEST_F(RecordFormatsTest, OffersOnlyOptionsThatTheFormatSupports) {
     FileSinkSettingsWidget form(0);
     int changes = 0;
     QObject::connect(&form, &FileSinkSettingsWidget::sigChanged, [&] { ++changes; });
@@ -96,7 +96,7 @@ TEST_F(RecordFormatsTest, OffersWhatTheFormatCanDo) {
     EXPECT_EQ(form.settings(), (FileSink::Settings{"tiff", path("Here")}));
 }
 
-TEST_F(RecordFormatsTest, FormatOfAnotherPlaceIsRefused) {
+TEST_F(RecordFormatsTest, RejectsAFormatThatIsAlreadySelected) {
     store({{native, path("A")}, {"tiff", path("A")}});
     FileSinkSettingsWidget form(1);
     form.setSettings({"tiff", path("A")});
@@ -121,7 +121,7 @@ TEST_F(RecordFormatsTest, FormatOfAnotherPlaceIsRefused) {
     EXPECT_EQ(form.settings(), (FileSink::Settings{"tiff", path("B")}));
 }
 
-TEST_F(RecordFormatsTest, FormEditsTheFilterThatRecords) {
+TEST_F(RecordFormatsTest, ShowsTheSettingsFormOfTheRecordingFilter) {
     Questions::install(std::make_unique<Forms>(program.questions));
     store({{"tiff", path("A")}});
     FileSinkSettingsWidget form(0);
@@ -142,7 +142,7 @@ TEST_F(RecordFormatsTest, FormEditsTheFilterThatRecords) {
     }
 }
 
-TEST_F(RecordFormatsTest, AreAtMostTwo) {
+TEST_F(RecordFormatsTest, AllowsAtMostTwoFormats) {
     store({{native, path("A")}});
     program.control().rightPane()->setPage(RightPane::ApplicationSettings);
     auto& viewer = *program.control().rightPane()->settingsViewer();

@@ -70,7 +70,7 @@ protected:
 
 } // namespace
 
-TEST_F(SettingsPagesTest, EachChangeIsStoredAtOnceAndShownAfterARestart) {
+TEST_F(SettingsPagesTest, StoresEachChangeImmediatelyAndShowsItWhenReopened) {
     const std::pair<const char*, const char*> boxes[] = {
         {"Show Camera Wizard at Startup", "Application/UseCameraWizard"},
         {"Show Overview at Startup", "Application/ShowOverviewWizard"},
@@ -141,7 +141,7 @@ TEST_F(SettingsPagesTest, EachChangeIsStoredAtOnceAndShownAfterARestart) {
     EXPECT_THAT(program.questions.shownTexts, IsEmpty());
 }
 
-TEST_F(SettingsPagesTest, WhatIsOnlyLookedAtStaysAsItIs) {
+TEST_F(SettingsPagesTest, DoesNotChangeSettingsThatAreOnlyViewed) {
     change([this](Application::Settings& settings) {
         settings.ZoomAdjust = 1.125;
         settings.Record.MemoryLimit = 95;
@@ -171,7 +171,7 @@ TEST_F(SettingsPagesTest, WhatIsOnlyLookedAtStaysAsItIs) {
     EXPECT_EQ(control<QLineEdit>("Limit the amount of memory").text(), "0");
 }
 
-TEST_F(SettingsPagesTest, NoKeyRestoresTheDefaultsInPassing) {
+TEST_F(SettingsPagesTest, DoesNotRestoreDefaultsOnTabAndSpace) {
     change([&](Application::Settings& settings) { settings.Review.UserReviewDirs[folder.path()] = true; });
     show();
     program.control().rightPane()->settingsViewer()->showReviewSettings();
@@ -182,7 +182,7 @@ TEST_F(SettingsPagesTest, NoKeyRestoresTheDefaultsInPassing) {
     EXPECT_TRUE(theApplication->reviewSettings().UserReviewDirs.contains(folder.path()));
 }
 
-TEST_F(SettingsPagesTest, WhatExcludesEachOtherIsDisabled) {
+TEST_F(SettingsPagesTest, DisablesConflictingOptions) {
     show();
     auto& memory = button<QCheckBox>("Enable");
     auto& restart = button<QCheckBox>("Auto Restart Recording");
@@ -206,7 +206,7 @@ TEST_F(SettingsPagesTest, WhatExcludesEachOtherIsDisabled) {
     EXPECT_FALSE(seconds.isEnabled());
 }
 
-TEST_F(SettingsPagesTest, TimeFormatsHaveTheirOwnPrecision) {
+TEST_F(SettingsPagesTest, ResetsThePrecisionWhenTheTimeFormatChanges) {
     show();
     auto& digits = control<QSpinBox>("Number of digits");
     button<QRadioButton>("Julian").click();
@@ -226,7 +226,7 @@ TEST_F(SettingsPagesTest, TimeFormatsHaveTheirOwnPrecision) {
     EXPECT_EQ(RunningProgram::stored("Application/TimeStringFormat"), "0");
 }
 
-TEST_F(SettingsPagesTest, OnlyTheUsersOwnReviewDirectoriesCanBeDeleted) {
+TEST_F(SettingsPagesTest, DeletesOnlyReviewDirectoriesAddedByTheUser) {
     const QString recordings = folder.filePath("Recordings");
     change([&](Application::Settings& settings) {
         settings.Record.FileSinkSettings = {{"None", recordings}};
@@ -263,7 +263,7 @@ TEST_F(SettingsPagesTest, OnlyTheUsersOwnReviewDirectoriesCanBeDeleted) {
     EXPECT_TRUE(theApplication->reviewSettings().UserReviewDirs.isEmpty());
 }
 
-TEST_F(SettingsPagesTest, OverviewBoxFollowsAChangeElsewhere) {
+TEST_F(SettingsPagesTest, UpdatesTheOverviewOptionWhenItChangesElsewhere) {
     show();
     change([](Application::Settings& settings) { settings.ShowOverviewWizard = true; });
     EXPECT_TRUE(button<QCheckBox>("Show Overview at Startup").isChecked());
@@ -271,7 +271,7 @@ TEST_F(SettingsPagesTest, OverviewBoxFollowsAChangeElsewhere) {
     EXPECT_TRUE(control<QComboBox>("Review mode").isVisible());
 }
 
-TEST(SettingsPages, OlderFileIsCompletedByTheFirstChange) {
+TEST(SettingsPages, FirstChangeAddsMissingSettingsToOlderFiles) {
     { const RunningProgram program; }
     {
         ConfigurationFile file;

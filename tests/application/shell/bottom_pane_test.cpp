@@ -120,7 +120,7 @@ protected:
 
 } // namespace
 
-TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
+TEST_F(RecordingPaneTest, HandlesShortcutsWhereverTheFocusIs) {
     QComboBox choice;
     QLineEdit field("text");
     QListWidget list;
@@ -146,7 +146,7 @@ TEST_F(RecordingPaneTest, HearsTheKeysWhereverTheFocusIs) {
     EXPECT_NE(program.control().rightPane()->settingsViewer(), nullptr);
 }
 
-TEST_F(RecordingPaneTest, RecordsWithTheNameThatIsBeingTyped) {
+TEST_F(RecordingPaneTest, AppliesATypedCameraNameBeforeRecording) {
     const CameraHandle camera = theApplication->cameraManager()->camera(keys[0]);
     QLineEdit field(&pane);
     field.show();
@@ -160,7 +160,7 @@ TEST_F(RecordingPaneTest, RecordsWithTheNameThatIsBeingTyped) {
     EXPECT_EQ(camera->name(), "Front");
 }
 
-TEST_F(RecordingPaneTest, TellsWhyACameraCannotBeConfigured) {
+TEST_F(RecordingPaneTest, ExplainsWhyACameraCannotBeConfigured) {
     CameraDriverWidget driver(theApplication->cameraManager()->camera(keys[0]));
     driver.connectSignals();
     const auto buttons = driver.findChildren<QPushButton*>();
@@ -221,7 +221,7 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_TRUE(button("Display review perspective").isEnabled());
 }
 
-TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {
+TEST_F(RecordingPaneTest, ShowsTheStartTimeUntilTheLastFrameIsWritten) {
     const auto startClock = [this] { return clock("Record start time").grab().toImage(); };
     const QImage empty = startClock();
     std::atomic<bool> isSlow = true, isWriting = false;
@@ -246,7 +246,7 @@ TEST_F(RecordingPaneTest, ClocksStandStillUntilTheLastFrameIsWritten) {
     fakeExportFilter.onCall = nullptr;
 }
 
-TEST_F(RecordingPaneTest, EndsNoLaterThanItTells) {
+TEST_F(RecordingPaneTest, LimitsRemainingTimeToTheRecordingDuration) {
     // 0: none of those that count here.
     const auto seconds = [this](const char* label, const QString& toolTip) {
         QWidget& shown = clock(toolTip);
@@ -275,7 +275,7 @@ TEST_F(RecordingPaneTest, EndsNoLaterThanItTells) {
     }
 }
 
-TEST_F(RecordingPaneTest, NoKeyLeadsAwayFromTheRecording) {
+TEST_F(RecordingPaneTest, IgnoresPageShortcutsDuringARecording) {
     const RightPane& pages = *program.control().rightPane();
     button("Record").click();
     QCoreApplication::processEvents();
@@ -287,7 +287,7 @@ TEST_F(RecordingPaneTest, NoKeyLeadsAwayFromTheRecording) {
     EXPECT_TRUE(pages.videoArea()->isVisible());
 }
 
-TEST_F(RecordingPaneTest, RecordingThatOpensBesideTheLogBringsTheLeftPaneBack) {
+TEST_F(RecordingPaneTest, LeavesTheLogPageWhenTheRecordingIsOpenedForReview) {
     change([](Application::Settings& settings) { settings.Record.OpenForReview = true; });
     fakeExportFilter.makesFiles = true;
     fakeExportFilter.results["supportsReview"] = 1;
@@ -304,7 +304,7 @@ TEST_F(RecordingPaneTest, RecordingThatOpensBesideTheLogBringsTheLeftPaneBack) {
     EXPECT_TRUE(program.control().leftPane()->isEnabled());
 }
 
-TEST_F(BottomPaneTest, DriveThatIsGoneHoldsUpNobody) {
+TEST_F(BottomPaneTest, DoesNotBlockOnAnUnresponsiveDrive) {
     const QTemporaryDir folder;
     change([&](Application::Settings& settings) {
         settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
@@ -327,7 +327,7 @@ TEST_F(BottomPaneTest, DeletedCamerasCannotBeRecorded) {
     EXPECT_EQ(RunningProgram::stored("Windows/1/Selected_Cameras/size").toInt(), 0);
 }
 
-TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
+TEST_F(BottomPaneTest, ListsRecordingsAndOpensTheSelectedOne) {
     theApplication->setPerspective(Application::ReviewPerspective, false);
     for (const char* name : {"2026-01", "2026-03", "2026-02"})
         recordings.addRecording(name, PlayedRecording::create(name, 10));
@@ -362,7 +362,7 @@ TEST_F(BottomPaneTest, ListFollowsTheRecordings) {
     EXPECT_EQ(recordings.activeRecordingKey(), "");
 }
 
-TEST_F(BottomPaneTest, DeletingOpensTheNextRecording) {
+TEST_F(BottomPaneTest, OpensTheNextRecordingAfterDeletingOne) {
     const QTemporaryDir folder;
     theApplication->setPerspective(Application::ReviewPerspective, false);
     for (const char* name : {"a", "b", "c"}) {
@@ -387,7 +387,7 @@ TEST_F(BottomPaneTest, DeletingOpensTheNextRecording) {
                   folder.filePath("b.vl"));
 }
 
-TEST_F(BottomPaneTest, ReviewOptionsAreSettings) {
+TEST_F(BottomPaneTest, KeepsReviewOptionsInSyncWithTheSettings) {
     action("Loop").trigger();
     action("Restart").trigger();
     action("Real-Time").trigger();
@@ -399,7 +399,7 @@ TEST_F(BottomPaneTest, ReviewOptionsAreSettings) {
         EXPECT_FALSE(action(option).isChecked()) << option;
 }
 
-TEST(RemainingTime, NeedsADriveThatFillsUp) {
+TEST(RemainingTime, IsEstimatedFromDecreasingFreeSpace) {
     const auto at = [](int seconds) {
         return RemainingTime::Clock::time_point(std::chrono::seconds(100 + seconds));
     };

@@ -40,7 +40,7 @@ QString dialogShownBy(Call call) {
 
 } // namespace
 
-TEST(FirstSteps, LeadFromTheOverviewToTheFirstCamera) {
+TEST(FirstSteps, OfferNewUsersTheCameraWizardAfterTheOverview) {
     struct Case {
         const char* name;
         bool atStartup;
@@ -73,7 +73,7 @@ TEST(FirstSteps, LeadFromTheOverviewToTheFirstCamera) {
     }
 }
 
-TEST(FirstSteps, TheOverviewMakesWayForDialogsAndTheEnd) {
+TEST(FirstSteps, HideTheOverviewForDialogsAndCloseItOnExit) {
     const OpenDialogs openDialogs;
     {
         RunningProgram program;

@@ -61,7 +61,7 @@ void clickForHelp(QWidget& widget) {
 
 } // namespace
 
-TEST(Help, ShowsThePageOfWhatIsClicked) {
+TEST(Help, ShowsThePageForTheClickedWidget) {
     const TestHelp help;
     RunningProgram program;
     program.control().rightPane()->setPage(RightPane::Log);
@@ -84,7 +84,7 @@ TEST(Help, ShowsThePageOfWhatIsClicked) {
     EXPECT_TRUE(program.questions.shownTexts.isEmpty());
 }
 
-TEST(Help, TellsWhatIsMissing) {
+TEST(Help, ReportsMissingHelpFiles) {
     const ProgramFolderLock withoutHelp;
     RunningProgram program;
     showHelp("Main");
@@ -92,7 +92,7 @@ TEST(Help, TellsWhatIsMissing) {
     EXPECT_EQ(program.questions.shownTexts[0], "The help file wasn't installed correctly.");
 }
 
-TEST(Help, HasAllPagesAndPicturesThatAreNamed) {
+TEST(Help, ContainsAllReferencedPagesAndImages) {
     QHelpEngineCore help(programFolder + "/Docs/main.qhc");
     QStringList ids{"Main", "Control Panel Control", "Bottom Pane Review", "Benchmark"};
     {

@@ -52,7 +52,7 @@ private:
 
 } // namespace
 
-TEST(KeepAwake, AsksTheDesktopAsLongAsSomethingIsRecorded) {
+TEST(KeepAwake, InhibitsSuspendOnlyWhileRecording) {
     QProcess bus;
     bus.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
     ASSERT_TRUE(bus.waitForReadyRead());

@@ -36,7 +36,7 @@ void addDisplayWindow(const QWidget& pane) {
 
 } // namespace
 
-TEST(LeftPane, DeletesTheSelectedCamerasOnceTheUserAgrees) {
+TEST(LeftPane, DeletesSelectedCamerasOnlyAfterConfirmation) {
     RunningProgram program;
     QAction* deleteCameras = action(*program.control().leftPane(), "Delete camera(s)");
     const CameraKey first = program.addCamera("First");
@@ -57,7 +57,7 @@ TEST(LeftPane, DeletesTheSelectedCamerasOnceTheUserAgrees) {
                             "Are you sure you want to delete all selected cameras?"));
 }
 
-TEST(LeftPane, NewDisplayWindowNeedsANameOfItsOwn) {
+TEST(LeftPane, RejectsEmptyAndDuplicateDisplayWindowNames) {
     RunningProgram program;
     const LeftPane& pane = *program.control().leftPane();
     for (const char* name : {"Control", "  ", " Wall"}) {
@@ -71,7 +71,7 @@ TEST(LeftPane, NewDisplayWindowNeedsANameOfItsOwn) {
     EXPECT_NE(action(*wall->leftPane(), "Cameras/Groups"), nullptr);
 }
 
-TEST(LeftPane, IsOnlyAsWideAsTheUserWantsUnlessThePageNeedsMore) {
+TEST(LeftPane, WidensOnlyForPagesThatNeedMoreSpace) {
     RunningProgram program;
     const LeftPane& pane = *program.control().leftPane();
     const auto showPage = [&](const QString& text) {
@@ -86,7 +86,7 @@ TEST(LeftPane, IsOnlyAsWideAsTheUserWantsUnlessThePageNeedsMore) {
     EXPECT_EQ(showPage("Cameras/Groups"), width);
 }
 
-TEST(LeftPane, KeysChangeThePerspectiveWhetherOrNotShiftIsHeld) {
+TEST(LeftPane, SwitchesPerspectiveByShortcutWithOrWithoutShift) {
     const RunningProgram program;
     QCoreApplication::processEvents();
     for (const Qt::KeyboardModifiers shift : {Qt::KeyboardModifiers(), {Qt::ShiftModifier}}) {

@@ -11,7 +11,7 @@
 
 using namespace Ostrel;
 
-TEST(MessageBoxes, ExplainEachAnswerAboutAnExistingFile) {
+TEST(MessageBoxes, ExplainAndReturnEachOverwriteAnswer) {
     using Answer = Questions::Overwrite;
     const std::pair<QString, Answer> answers[] = {
         {"Overwrite the existing file", Answer::Yes},
@@ -34,13 +34,13 @@ TEST(MessageBoxes, ExplainEachAnswerAboutAnExistingFile) {
     }
 }
 
-TEST(MessageBoxes, OverwriteNothingWhenTheProgramEndsMeanwhile) {
+TEST(MessageBoxes, CancelOverwritingWhenTheProgramExits) {
     // All event loops end then, without an answer.
     QTimer::singleShot(0, [] { QApplication::activeModalWidget()->hide(); });
     EXPECT_EQ(MessageBoxes(nullptr).overwrite("/a.tif"), Questions::Overwrite::Cancel);
 }
 
-TEST(MessageBoxes, TakeReturnForTheUsualAnswerAndEscapeForNone) {
+TEST(MessageBoxes, AcceptTheDefaultWithReturnAndCancelWithEscape) {
     MessageBoxes boxes(nullptr);
     const auto press = [](Qt::Key key) {
         const auto type = [key] { QTest::keyClick(QApplication::activeModalWidget()->focusWidget(), key); };
@@ -56,7 +56,7 @@ TEST(MessageBoxes, TakeReturnForTheUsualAnswerAndEscapeForNone) {
     EXPECT_EQ(boxes.enterText("Ostrel", "Name", "Wall"), std::nullopt);
 }
 
-TEST(MessageBoxes, OutliveProgressThatEndsMeanwhile) {
+TEST(MessageBoxes, StayOpenWhenAProgressDialogCloses) {
     MessageBoxes boxes(nullptr);
     std::unique_ptr<Questions::Progress> progress = boxes.showProgress("Ostrel", "Abort");
     QTimer::singleShot(0, [&] {

@@ -18,7 +18,7 @@ Qt::CursorShape cursor() {
 
 } // namespace
 
-TEST(OpenDialogs, AreNeitherHiddenByTheSplashScreenNorBusy) {
+TEST(OpenDialogs, HideTheSplashScreenAndTheWaitCursor) {
     const OpenDialogs openDialogs;
     SplashScreen splash;
     splash.show();
@@ -42,7 +42,7 @@ TEST(OpenDialogs, AreNeitherHiddenByTheSplashScreenNorBusy) {
     EXPECT_EQ(cursor(), Qt::BlankCursor) << "Fields of dialogs have cursors of their own.";
 }
 
-TEST(SplashScreen, ShowsTheStepInAWhiteBox) {
+TEST(SplashScreen, ShowsTheStartupStepInAWhiteBox) {
     SplashScreen splash;
     splash.show();
     const auto picture = [&](const QString& step) {
@@ -67,7 +67,7 @@ TEST(SplashScreen, ShowsTheStepInAWhiteBox) {
     splash.grab();
 }
 
-TEST(SplashScreen, StaysForThreeSeconds) {
+TEST(SplashScreen, StaysVisibleForAtLeastThreeSeconds) {
     QElapsedTimer timer;
     timer.start();
     SplashScreen splash;

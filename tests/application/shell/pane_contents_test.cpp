@@ -20,7 +20,7 @@
 
 using namespace Ostrel;
 
-TEST(LeftPaneBanner, BringsThePaneBackAtAPlainClick) {
+TEST(LeftPaneBanner, ShowsTheLeftPaneOnlyOnAPlainLeftClick) {
     RunningProgram program;
     VideoWindow& window = program.control();
     auto* banner = window.findChild<LeftPaneBanner*>();
@@ -39,7 +39,7 @@ TEST(LeftPaneBanner, BringsThePaneBackAtAPlainClick) {
 }
 
 /// HTML reads any file, by its name alone.
-TEST(Windows, ShowTextsOfStrangersAsTheyStand) {
+TEST(Widgets, ShowExternalTextAsPlainText) {
     RunningProgram program;
     const QString markup = "Cam<img src=/dev/zero>";
     const CameraKey camera = program.addCamera(markup);
@@ -61,7 +61,7 @@ TEST(Windows, ShowTextsOfStrangersAsTheyStand) {
     EXPECT_GT(toolTips, 2);
 }
 
-TEST(ControlWindow, HasANameForScreenReadersOnEachButton) {
+TEST(ControlWindow, NamesEachButtonForScreenReaders) {
     RunningProgram program;
     program.addCamera("Left");
     for (QAction* action : program.control().findChildren<QAction*>())
@@ -78,7 +78,7 @@ TEST(ControlWindow, HasANameForScreenReadersOnEachButton) {
     }
 }
 
-TEST(WindowSettingsPage, TakesOnlyANameOfTheWindowsOwn) {
+TEST(WindowSettingsPage, RejectsEmptyAndDuplicateWindowNames) {
     RunningProgram program;
     VideoWindow::Settings settings;
     settings.control = false;
@@ -106,7 +106,7 @@ TEST(WindowSettingsPage, TakesOnlyANameOfTheWindowsOwn) {
     EXPECT_EQ(RunningProgram::stored("Windows/1/Name"), "Wall 2");
 }
 
-TEST(AboutDialog, OpensTheDocumentsBesideTheProgram) {
+TEST(AboutDialog, OpensDocumentsFromTheProgramFolder) {
     const ProgramFolderLock withoutHelp;
     RunningProgram program;
     AboutDialog dialog(nullptr);

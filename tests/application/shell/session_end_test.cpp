@@ -149,7 +149,7 @@ protected:
 
 } // namespace
 
-TEST_F(SessionEndTest, KeepsAllWindowsAfterACancelledLogout) {
+TEST_F(SessionEndTest, KeepsAllWindowsAfterACanceledLogout) {
     ASSERT_TRUE(waitFor([this] { return session.processMessages() && hasStarted(home.path()); }));
     EXPECT_TRUE(session.requestEnd());
     EXPECT_FALSE(program->waitForFinished(500));

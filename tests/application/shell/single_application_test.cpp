@@ -25,7 +25,7 @@ void waitForStart(const QString& home) {
 } // namespace
 
 /// Beside the files of one that died.
-TEST(SingleApplication, OneRunsOfThoseThatStartAtOnce) {
+TEST(SingleApplication, KeepsOneInstanceAfterSimultaneousStarts) {
     const QTemporaryDir home;
     prepareHome(home.path());
     {
@@ -47,7 +47,7 @@ TEST(SingleApplication, OneRunsOfThoseThatStartAtOnce) {
     EXPECT_EQ(running(), 1);
 }
 
-TEST(SingleApplication, SecondStartHandsOverAndARestartWaits) {
+TEST(SingleApplication, EndsASecondInstanceButLetsARestartWait) {
     const QTemporaryDir home;
     const QTemporaryDir otherHome;
     prepareHome(home.path());
@@ -75,7 +75,7 @@ TEST(SingleApplication, SecondStartHandsOverAndARestartWaits) {
 }
 
 /// By "su -", or as a service.
-TEST(SingleApplication, RunsOnceThoughNobodyNamesTheUsersFolder) {
+TEST(SingleApplication, FindsTheRunningInstanceWithoutXdgRuntimeDir) {
     const QString usual = "/run/user/" + QString::number(::getuid());
     const bool isMade = ::mkdir(usual.toLocal8Bit(), 0700) == 0;
     if (!QFileInfo(usual).isWritable())
@@ -99,7 +99,7 @@ TEST(SingleApplication, RunsOnceThoughNobodyNamesTheUsersFolder) {
 }
 
 /// So that what is being recorded gets its end.
-TEST(SingleApplication, ExitsWhenTheSystemWantsItToEnd) {
+TEST(SingleApplication, ExitsNormallyOnSigterm) {
     const QTemporaryDir home;
     prepareHome(home.path());
     Program program(home.path());

@@ -8,7 +8,7 @@
 using namespace Ostrel;
 using Status = Application::Status;
 
-TEST(StatusToolBar, GravestMessageStaysUntilItIsCleared) {
+TEST(StatusToolBar, ShowsTheMostSevereMessageUntilCleared) {
     const RunningApplication application;
     StatusToolBar toolBar;
     QAction* log = toolBar.add("View log", "log.ico", "View log (Ctrl+L)", &toolBar, [] {});

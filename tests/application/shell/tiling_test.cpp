@@ -18,7 +18,7 @@ TEST(Tiling, FillsColumnsFromTheTop) {
     EXPECT_TRUE(tiles(0, screen, TileArrangement::Grid).empty());
 }
 
-TEST(Tiling, DealsWindowsToTheLastScreenAndBack) {
+TEST(Tiling, DistributesWindowsBackAndForthAcrossScreens) {
     EXPECT_THAT(dealOverScreens(5, 2), ElementsAre(0, 1, 1, 0, 0));
     EXPECT_THAT(dealOverScreens(7, 3), ElementsAre(0, 1, 2, 2, 1, 0, 0));
     EXPECT_THAT(dealOverScreens(3, 1), ElementsAre(0, 0, 0));

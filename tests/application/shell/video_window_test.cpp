@@ -21,7 +21,7 @@ using namespace Ostrel;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(VideoWindow, EachHasAnOrderOfItsOwn) {
+TEST(VideoWindow, KeepsItsOwnCameraOrder) {
     RunningProgram program;
     const CameraKey a = program.addCamera("A");
     const CameraKey b = program.addCamera("B");
@@ -37,7 +37,7 @@ TEST(VideoWindow, EachHasAnOrderOfItsOwn) {
     EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(c, a));
 }
 
-TEST(VideoWindow, OneMadeDuringAReviewKnowsTheCamerasAfterIt) {
+TEST(VideoWindow, HasAllLiveCamerasIfCreatedDuringAReview) {
     RunningProgram program;
     const CameraKey a = program.addCamera("A");
     const CameraKey b = program.addCamera("B");
@@ -51,7 +51,7 @@ TEST(VideoWindow, OneMadeDuringAReviewKnowsTheCamerasAfterIt) {
     EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(b, a, c));
 }
 
-TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
+TEST(VideoWindow, StoresCameraChangesWhileOpen) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
     const auto waitForVisibleCount = [&](const QString& count) {
@@ -66,7 +66,7 @@ TEST(VideoWindow, StoresWhatChangesBeforeItCloses) {
     EXPECT_TRUE(waitForVisibleCount("0"));
 }
 
-TEST(VideoWindow, CamerasAreShownAndSelectedAtTheStartAsTheyWereUnlessTheUserWantsThemHidden) {
+TEST(VideoWindow, ShowsStoredAndNewCamerasOnlyIfConfigured) {
     for (const bool areRetained : {true, false})
         for (const bool areNewOnesShown : {true, false}) {
             CameraKey shown = 0;
@@ -92,7 +92,7 @@ TEST(VideoWindow, CamerasAreShownAndSelectedAtTheStartAsTheyWereUnlessTheUserWan
         }
 }
 
-TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
+TEST(VideoWindow, FitsItsStoredGeometryToTheAvailableScreen) {
     const RunningProgram program;
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
     const QRect whole(QPoint(screen.left() + 20, screen.top() + 20), screen.size() / 2);
@@ -114,7 +114,7 @@ TEST(VideoWindow, IsSeenWholeWhenItsScreenIsGone) {
     }
 }
 
-TEST(VideoWindow, MaximisedComesBackOnTheMonitorWhereItWas) {
+TEST(VideoWindow, StoresTheMonitorOfAMaximizedWindow) {
     const RunningProgram program;
     VideoWindow::Settings settings;
     settings.control = false;
@@ -127,7 +127,7 @@ TEST(VideoWindow, MaximisedComesBackOnTheMonitorWhereItWas) {
     }));
 }
 
-TEST(VideoWindow, LeavesTheFullScreenForAnotherPage) {
+TEST(VideoWindow, LeavesFullScreenWhenAnotherPageIsOpened) {
     const RunningProgram program;
     const CameraKey camera = program.addCamera("Left");
     VideoWindow& window = program.control();
@@ -137,7 +137,7 @@ TEST(VideoWindow, LeavesTheFullScreenForAnotherPage) {
     EXPECT_FALSE(window.isFullScreen()) << "nobody would see the way back";
 }
 
-TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
+TEST(WindowStatusBar, ShowsRecordingFormatsTimeAndNewEvents) {
     RunningProgram program;
     Application::RecordSettings recording = theApplication->recordSettings();
     recording.FileSinkSettings = {{.format = "fake export filter", .destination = "/tmp"},
@@ -167,7 +167,7 @@ TEST(WindowStatusBar, ShowsFormatsTimeAndNewEvents) {
     EXPECT_TRUE(bar.currentMessage().endsWith("v…")) << "cut without a sign of it";
 }
 
-TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell) {
+TEST(WindowStatusBar, ShowsAProblemUntilTheLogIsOpenedOrARecordingStarts) {
     RunningProgram program;
     const auto& bar = *program.control().findChild<WindowStatusBar*>();
     const auto isShown = [&](const QString& text) {
@@ -221,7 +221,7 @@ TEST(WindowStatusBar, TellsWhatWentWrongUntilTheLogIsReadOrARecordingStartsWell)
     EXPECT_EQ(bar.currentMessage(), "") << "it hides the error";
 }
 
-TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
+TEST(VideoWindow, ShowsExistingCamerasIfNoWindowIsStored) {
     CameraKey key = 0;
     {
         const RunningProgram program;
@@ -232,7 +232,7 @@ TEST(VideoWindow, ShowsTheCamerasThatItFindsAtTheFirstStart) {
     EXPECT_TRUE(program.control().cameras()->isCameraVisible(key));
 }
 
-TEST(WindowStatusBar, TakesBackWhatIsSettled) {
+TEST(WindowStatusBar, RemovesMessagesAboutResolvedProblems) {
     FakeCamera& driver = fakeCamera("Locked");
     driver.arms = false;
     driver.error = u"in use";

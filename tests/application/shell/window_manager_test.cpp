@@ -28,7 +28,7 @@ QStringList storedNames() {
 
 } // namespace
 
-TEST(WindowManager, FirstStartMakesTheControlWindow) {
+TEST(WindowManager, CreatesTheControlWindowOnFirstStart) {
     const RunningProgram program;
     ASSERT_EQ(program.windows().videoWindows().size(), 1);
     EXPECT_EQ(program.control().windowTitle().section('-', -1), " Control");
@@ -38,7 +38,7 @@ TEST(WindowManager, FirstStartMakesTheControlWindow) {
     EXPECT_EQ(program.stored("Windows/1/Left_Pane_Width"), "390");
 }
 
-TEST(WindowManager, ClosedWindowGivesItsPlaceWithAllThatBelongsToIt) {
+TEST(WindowManager, RenumbersWindowsAndTheirSettingsWhenOneIsClosed) {
     RunningProgram program;
     VideoWindow* first = addWindow(program, "First");
     VideoWindow* second = addWindow(program, "Second");
@@ -60,7 +60,7 @@ TEST(WindowManager, ClosedWindowGivesItsPlaceWithAllThatBelongsToIt) {
     EXPECT_EQ(addWindow(program, "Third")->id(), 1);
 }
 
-TEST(WindowManager, AllWindowsAreThereAtTheNextStart) {
+TEST(WindowManager, RestoresAllWindowsAfterARestart) {
     {
         RunningProgram program;
         addWindow(program, "Second");
@@ -77,7 +77,7 @@ TEST(WindowManager, AllWindowsAreThereAtTheNextStart) {
     EXPECT_EQ(WindowConfiguration::windowCount(), 2);
 }
 
-TEST(WindowManager, CamerasStopWithTheLastWindowThatShowsThem) {
+TEST(WindowManager, StopsACameraWhenTheLastWindowShowingItCloses) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
     VideoWindow* wall = addWindow(program, "Wall");
@@ -88,7 +88,7 @@ TEST(WindowManager, CamerasStopWithTheLastWindowThatShowsThem) {
     EXPECT_FALSE(theApplication->operationManager()->isAcquiring(camera));
 }
 
-TEST(WindowManager, UserMayGoOnInsteadOfQuitting) {
+TEST(WindowManager, ClosingTheControlWindowOnlyRequestsToQuit) {
     RunningProgram program;
     bool asksToQuit = false;
     QObject::connect(&program.control(), &VideoWindow::sigRequestQuit, [&] { asksToQuit = true; });
@@ -97,7 +97,7 @@ TEST(WindowManager, UserMayGoOnInsteadOfQuitting) {
     EXPECT_EQ(program.windows().videoWindows().size(), 1);
 }
 
-TEST(WindowManager, KnowsWhichCamerasNoWindowShows) {
+TEST(WindowManager, ListsCamerasThatNoWindowShows) {
     RunningProgram program;
     const CameraKey shown = program.addCamera("Shown");
     const CameraKey hidden = program.addCamera("Hidden");
@@ -106,7 +106,7 @@ TEST(WindowManager, KnowsWhichCamerasNoWindowShows) {
     EXPECT_THAT(program.windows().visibleCameras(false), ElementsAre(hidden));
 }
 
-TEST(WindowManager, TilingEndsTheFullScreen) {
+TEST(WindowManager, LeavesFullScreenWhenTilingWindows) {
     RunningProgram program;
     const CameraKey camera = program.addCamera("A");
     addWindow(program, "Wall")->cameras()->setFullScreen(camera);

@@ -57,7 +57,7 @@ private:
 
 } // namespace
 
-TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
+TEST(NewCameraWizard, CreatesTheCameraWithTheEnteredSettings) {
     const DriverDescription description("Name=Fake\nModel=Zoom\nModel=Basic\n");
     RunningProgram program;
     FakeCamera& basic = fakeCamera("Basic", "fake_frame_camera");
@@ -101,7 +101,7 @@ TEST(NewCameraWizard, MakesTheCameraThatTheUserDescribes) {
     EXPECT_TRUE(program.control().cameras()->isCameraVisible(key));
 }
 
-TEST(NewCameraWizard, CompressesWithTheFilterAsItWasConfigured) {
+TEST(NewCameraWizard, AppliesTheCompressionConfiguredInTheWizard) {
     const DriverDescription description("Name=Fake\nModel=Zoom\n");
     RunningProgram program;
     const FakeCodec before = std::exchange(fakeCodec(), {});
@@ -136,14 +136,14 @@ TEST(NewCameraWizard, CompressesWithTheFilterAsItWasConfigured) {
     EXPECT_EQ(settings.CompressionFilterSettings[0], 7);
 }
 
-TEST(NewCameraWizard, IsNotOfferedAtTheNextStartWhenTheUserSaysSo) {
+TEST(NewCameraWizard, CanBeDisabledForFutureStarts) {
     RunningProgram program;
     withWizard([](QWizard& wizard) { onPage<QCheckBox>(wizard).click(); },
                [] { return NewCameraWizard(true).exec(); });
     EXPECT_FALSE(theApplication->settings().UseCameraWizard);
 }
 
-TEST(NewCameraWizard, TellsWhatIsWrongWithAName) {
+TEST(NewCameraWizard, ExplainsWhyACameraNameIsInvalid) {
     const ProgramFolderLock withoutDescriptions;
     RunningProgram program;
     program.addCamera("Taken");

@@ -34,13 +34,13 @@ void expectNumber(const QString& text, double number) {
 
 } // namespace
 
-TEST(DecimalComma, IsThePoint) {
+TEST(DecimalComma, IsAcceptedAsDecimalPoint) {
     const DecimalCommaFilter filter;
     expectNumber("16,7", 16.7);
     expectNumber("16.7", 16.7);
 }
 
-TEST(DecimalComma, DoesNotJoinTheDigitsOfWholeNumbers) {
+TEST(DecimalComma, CutsOffDecimalsInIntegerFields) {
     const DecimalCommaFilter filter;
     QSpinBox box;
     box.setRange(0, 100000);
@@ -58,7 +58,7 @@ TEST(DecimalComma, DoesNotJoinTheDigitsOfWholeNumbers) {
         }
 }
 
-TEST(DecimalComma, CountsInFieldsWithLimits) {
+TEST(DecimalComma, IsAcceptedInFieldsWithAValidator) {
     const DecimalCommaFilter filter;
     QLineEdit field;
     field.setValidator(new QDoubleValidator(0, 1000, 4, &field));

@@ -91,12 +91,12 @@ TEST_F(FileFilterSettingsTest, HasAnEditorForEachType) {
                             "setSetting(Scale, 0.5)", "setSetting(Title, Title)", "setSetting(Count, 12)"));
 }
 
-TEST_F(FileFilterSettingsTest, NeedsSomethingToEdit) {
+TEST_F(FileFilterSettingsTest, ThrowsIfTheFilterHasNoSettings) {
     fakeExportFilter.results["settingNames"] = false;
     EXPECT_EQ(raisedText([&] { FileFilterSettings(filter, false); }), "Filter has no settings.");
 }
 
-TEST_F(FileFilterSettingsTest, DialogWritesNothingUnlessItIsAccepted) {
+TEST_F(FileFilterSettingsTest, WritesSettingsOnlyIfTheDialogIsAccepted) {
     const auto setLevel = [](QWidget& dialog, int level) {
         EXPECT_FALSE(button(dialog, "Apply")->isVisible());
         dialog.findChild<QSpinBox*>()->setValue(level);

@@ -4,7 +4,7 @@
 
 using Ostrel::StatusBarLabel;
 
-TEST(StatusBarLabelTest, LeavesRatesOutBeforeItCutsTheName) {
+TEST(StatusBarLabel, HidesRatesBeforeShorteningTheName) {
     StatusBarLabel label("Camera Status", 100, true);
     const QString name = "Overview of hall", withRate = name + "  (Detected: 30.3 fps)",
                   whole = name + "  (Detected: 30.3 fps - Display: 25.0 fps)";
@@ -22,7 +22,7 @@ TEST(StatusBarLabelTest, LeavesRatesOutBeforeItCutsTheName) {
     EXPECT_TRUE(label.text().startsWith("Overview") && label.text() != name) << label.text().toStdString();
 }
 
-TEST(StatusBarLabelTest, KeepsRoomOnlyForValuesAlike) {
+TEST(StatusBarLabel, ShrinksOnlyForMuchShorterValues) {
     StatusBarLabel label("Position", 10);
     label.setValue("1000/1000");
     const int whole = label.sizeHint().width();
@@ -32,7 +32,7 @@ TEST(StatusBarLabelTest, KeepsRoomOnlyForValuesAlike) {
     EXPECT_LT(label.sizeHint().width(), whole / 2);
 }
 
-TEST(StatusBarLabelTest, ShortensNamesBeforeItCutsTheReason) {
+TEST(StatusBarLabel, ShortensPathsBeforeCuttingTheReason) {
     StatusBarLabel label("Latest problem", 100, true);
     const QString shortened = "Can't move \"Rec_01\" to \"Videos\": The drive is full.";
     const QString whole = "Can't move \"/home/user/Documents/Rec_01\" to \"/data/Videos\": "

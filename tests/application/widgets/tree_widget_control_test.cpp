@@ -11,7 +11,7 @@
 using namespace Ostrel;
 using testing::ElementsAre;
 
-TEST(TreeWidgetControl, TellsItsRowOnceTheUserHasChangedTheValue) {
+TEST(TreeWidgetControl, ReportsItsRowOnlyAfterUserChanges) {
     TreeWidgetCheck check(3, "Enabled", true);
     TreeWidgetCombo combo(4, {"A", "B", "A"}, "A");
     TreeWidgetSpin spin(5, 20, 10, 100, 10);
@@ -40,7 +40,7 @@ TEST(TreeWidgetControl, TellsItsRowOnceTheUserHasChangedTheValue) {
     EXPECT_EQ(spinBox->value(), 30);
 }
 
-TEST(TreeWidgetControl, TakesValuesThatItCantShow) {
+TEST(TreeWidgetControl, AcceptsUnknownAndOutOfRangeValues) {
     const TreeWidgetCombo combo(0, {"A", "B"}, "C");
     EXPECT_EQ(qobject_cast<QComboBox*>(combo.control())->currentIndex(), -1);
     const TreeWidgetSpin spin(0, 500, 0, 0, 1);

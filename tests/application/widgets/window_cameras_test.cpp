@@ -38,7 +38,7 @@ protected:
 
 } // namespace
 
-TEST_F(WindowCamerasTest, TellsOnceOfASelectionThatChanges) {
+TEST_F(WindowCamerasTest, NotifiesOnceForEachSelectionChange) {
     cameras.selectCameras({a, b}, true);
     cameras.selectCameras({a}, false);
     EXPECT_EQ(std::exchange(selections, 0), 1);
@@ -55,7 +55,7 @@ TEST_F(WindowCamerasTest, TellsOnceOfASelectionThatChanges) {
     EXPECT_THAT(cameras.selectedCameras(), ElementsAre(a, b, c));
 }
 
-TEST_F(WindowCamerasTest, ShowsNoneWhileAnotherPageIsOpenAndOneInFullScreen) {
+TEST_F(WindowCamerasTest, ShowsNoCamerasOnOtherPagesAndOneInFullScreen) {
     cameras.showAllCameras();
     EXPECT_EQ(std::exchange(views, 0), 1);
     cameras.setCameraVisible(0, false);
@@ -78,7 +78,7 @@ TEST_F(WindowCamerasTest, ShowsNoneWhileAnotherPageIsOpenAndOneInFullScreen) {
     EXPECT_THAT(cameras.visibleCameras(), ElementsAre(a, b, c));
 }
 
-TEST_F(WindowCamerasTest, MovesACameraBehindAnother) {
+TEST_F(WindowCamerasTest, MovesACameraAfterAnother) {
     cameras.moveCamera(a, c);
     EXPECT_THAT(cameras.cameraOrder(), ElementsAre(b, c, a));
     cameras.moveCamera(c, 0);
@@ -88,7 +88,7 @@ TEST_F(WindowCamerasTest, MovesACameraBehindAnother) {
     EXPECT_THAT(cameras.cameraOrder(), ElementsAre(c, a));
 }
 
-TEST_F(WindowCamerasTest, IsStoredWithItsWindow) {
+TEST_F(WindowCamerasTest, RestoresVisibilityOrderAndSelection) {
     cameras.showAllCameras();
     cameras.setCameraVisible(a, false);
     cameras.selectCameras({a, b}, true);

@@ -24,7 +24,7 @@ TEST(Containers, CopiesAreDeep) {
     EXPECT_EQ(map["a"], 1);
 }
 
-TEST(Containers, MapsKeepPresentValuesAndByteOrder) {
+TEST(Containers, MapsKeepExistingValuesOnInsertAndSortKeysByByte) {
     Map<String, int> map;
     EXPECT_TRUE(map.insert({"b", 1}).second);
     EXPECT_FALSE(map.insert({"b", 2}).second);
@@ -37,7 +37,7 @@ TEST(Containers, MapsKeepPresentValuesAndByteOrder) {
     EXPECT_EQ(names, "Z3 absent0 b1 ");
 }
 
-TEST(Containers, SetsReportWhatTheyRemove) {
+TEST(Containers, SetsReportWhetherInsertAndEraseChangedThem) {
     Set<String> set;
     EXPECT_TRUE(set.insert("a").second);
     EXPECT_FALSE(set.insert("a").second);

@@ -4,7 +4,7 @@
 
 namespace Bastra {
 
-TEST(String, KeepsNulBytesOnlyWhenBuiltWithALength) {
+TEST(String, KeepsNulBytesOnlyIfConstructedWithALength) {
     const String text("a\0b", 3);
     EXPECT_EQ(text.length(), 3u);
     EXPECT_EQ(String(text).length(), 1u);
@@ -13,7 +13,7 @@ TEST(String, KeepsNulBytesOnlyWhenBuiltWithALength) {
     EXPECT_EQ(assigned.length(), 1u);
 }
 
-TEST(String, OrdersBytesUnsignedAndBeginningsFirst) {
+TEST(String, ComparesUnsignedBytesAndSortsPrefixesFirst) {
     EXPECT_LT(String(""), String("a"));
     EXPECT_LT(String("ab"), String("abc"));
     EXPECT_LT(String("z"), String("\xc3\xa4"));
@@ -21,7 +21,7 @@ TEST(String, OrdersBytesUnsignedAndBeginningsFirst) {
     EXPECT_FALSE(String("ab") == "abc");
 }
 
-TEST(String, CopiesBetweenIterators) {
+TEST(String, CanBeConstructedFromIterators) {
     const String text("frame");
     EXPECT_EQ(String(++text.begin(), --text.end()), "ram");
     EXPECT_TRUE(String(text.end(), text.end()).empty());

@@ -63,7 +63,7 @@ protected:
     boost::optional<QPoint> bar;
 };
 
-TEST_F(DisplayModesTest, HistogramHasABarForEachValueThatFits) {
+TEST_F(DisplayModesTest, HistogramShowsABarForEachPixelValue) {
     viewer.setDisplayMode(VideoViewer::DisplayMode::Histogram);
     viewer.setFrame(
         testFrame(VideoFormat::Monochrome, 8, 3, 4, 3, {77, 77, 77, 9, 77, 77, 78, 9, 78, 78, 200, 9}));
@@ -80,7 +80,7 @@ TEST_F(DisplayModesTest, HistogramHasABarForEachValueThatFits) {
     EXPECT_EQ(bar.value_or(noBar), QPoint(78, 0)) << "below the same cursor";
 }
 
-TEST_F(DisplayModesTest, ValuesShareABarOfTheHistogram) {
+TEST_F(DisplayModesTest, HistogramGroupsValuesIfTooManyForItsWidth) {
     viewer.resize(800, 200);
     viewer.setDisplayMode(VideoViewer::DisplayMode::Histogram);
     // The second value has a bit too many.
@@ -89,7 +89,7 @@ TEST_F(DisplayModesTest, ValuesShareABarOfTheHistogram) {
     EXPECT_EQ(barAt(195), QPoint(998, 2));
 }
 
-TEST_F(DisplayModesTest, HistogramsOfColorsStandSideBySide) {
+TEST_F(DisplayModesTest, ShowsColorHistogramsSideBySide) {
     viewer.resize(1200, 100);
     viewer.setDisplayMode(VideoViewer::DisplayMode::Histogram);
     const struct {
@@ -112,7 +112,7 @@ TEST_F(DisplayModesTest, HistogramsOfColorsStandSideBySide) {
     EXPECT_EQ(barAt(3 * 300 + 40), noBar);
 }
 
-TEST_F(DisplayModesTest, EachTellsOnceWhatItCannotShow) {
+TEST_F(DisplayModesTest, EachModeReportsAnUnsupportedFormatOnce) {
     const FrameHandle planar = testFrame(VideoFormat::Yuv420Planar, 8, 4, 4, 4, Pixels(24));
     const std::pair<VideoViewer::DisplayMode, const char*> cases[] = {
         {VideoViewer::DisplayMode::Histogram, "\"YUV 4:2:0 [NV12] 8-bit\" Not Supported"},
@@ -133,7 +133,7 @@ TEST_F(DisplayModesTest, EachTellsOnceWhatItCannotShow) {
     }
 }
 
-TEST(PixelSamples, AreWrittenAsPeopleReadThem) {
+TEST(PixelSamples, AreWrittenInRgbOrderAndTheChosenBase) {
     const struct {
         VideoFormat format;
         unsigned depth;
@@ -164,7 +164,7 @@ TEST(PixelSamples, AreWrittenAsPeopleReadThem) {
     }
 }
 
-TEST_F(DisplayModesTest, PixelTableOpensWhereThePictureWas) {
+TEST_F(DisplayModesTest, PixelTableKeepsTheScrollPositionOfTheImage) {
     viewer.setFrame(monochrome(1200, 1000));
     viewer.setZoomLevel(2);
     viewer.setScrollPosition(VideoViewer::DisplayMode::Image, {201, 400});
@@ -183,7 +183,7 @@ TEST_F(DisplayModesTest, PixelTableOpensWhereThePictureWas) {
     EXPECT_EQ(scrolled(), QPoint(202, 424));
 }
 
-TEST_F(DisplayModesTest, PixelTableShowsItsNewLookAtOnce) {
+TEST_F(DisplayModesTest, PixelTableAppliesDisplayOptionsImmediately) {
     viewer.setDisplayMode(VideoViewer::DisplayMode::PixelValue);
     viewer.setFrame(monochrome(50, 50));
     QImage last = viewer.grab().toImage();
@@ -199,7 +199,7 @@ TEST_F(DisplayModesTest, PixelTableShowsItsNewLookAtOnce) {
     EXPECT_TRUE(hasChanged());
 }
 
-TEST_F(DisplayModesTest, PixelTableColorsBayerValuesByTheirFilter) {
+TEST_F(DisplayModesTest, PixelTableShowsBayerValuesInTheirColors) {
     viewer.resize(600, 400);
     viewer.setPixelValueTextSize(2);
     viewer.setDisplayMode(VideoViewer::DisplayMode::PixelValue);
@@ -221,7 +221,7 @@ TEST_F(DisplayModesTest, PixelTableColorsBayerValuesByTheirFilter) {
     EXPECT_THAT(colors, ElementsAre(Qt::red, Qt::green, Qt::red));
 }
 
-TEST_F(DisplayModesTest, WaterfallStacksTheFramesThatFollow) {
+TEST_F(DisplayModesTest, WaterfallShowsTheFollowingFramesBelowTheCurrentOne) {
     viewer.resize(300, 400);
     viewer.setDisplayMode(VideoViewer::DisplayMode::Waterfall);
     /// Greys from the top, one for each frame.
@@ -261,7 +261,7 @@ TEST_F(DisplayModesTest, WaterfallStacksTheFramesThatFollow) {
     EXPECT_THAT(strips(), ElementsAre(6, 7));
 }
 
-TEST_F(DisplayModesTest, WaterfallFitsItsFirstFrame) {
+TEST_F(DisplayModesTest, WaterfallScalesTheFirstFrameToItsWidth) {
     viewer.setFit(true);
     viewer.setDisplayMode(VideoViewer::DisplayMode::Waterfall);
     viewer.setFrame(monochrome(30, 10));

@@ -14,7 +14,7 @@ Pixels bytesOf(std::uint32_t value) {
             std::uint8_t(value >> 24)};
 }
 
-TEST(FrameToImage, DrawsColorsOnTheFramesOwnPixels) {
+TEST(FrameToImage, ConvertsColorsWithoutCopyingPixels) {
     const struct {
         VideoFormat format;
         unsigned depth;
@@ -46,7 +46,7 @@ TEST(FrameToImage, DrawsColorsOnTheFramesOwnPixels) {
     EXPECT_FALSE(frameToImage({}));
 }
 
-TEST(FrameToImage, ReducesDeepSamplesOutsideTheFrame) {
+TEST(FrameToImage, ReducesDeepSamplesWithoutChangingTheFrame) {
     for (const VideoFormat format : {VideoFormat::Monochrome, VideoFormat::BayerRggb}) {
         const Pixels pixels = words({2048, 2048});
         const FrameHandle frame = testFrame(format, 12, 2, 4, 1, pixels);
@@ -66,7 +66,7 @@ TEST(FrameToImage, UnpacksPackedFrames) {
     }
 }
 
-TEST(ConvertForDisplay, GivesColorsToWhatHoldsThem) {
+TEST(ConvertForDisplay, ConvertsYuvRgb48AndBayerFrames) {
     const struct {
         VideoFormat format;
         unsigned depth;
@@ -95,7 +95,7 @@ TEST(ConvertForDisplay, GivesColorsToWhatHoldsThem) {
     EXPECT_EQ(frameToImage(bayer)->pixel(8, 8), qRgb(200, 200, 200)) << "the mosaic itself";
 }
 
-TEST(FrameToImage, SaysWhatItCannotShow) {
+TEST(FrameToImage, ReportsUnsupportedFormats) {
     const auto frame = [](VideoFormat format, unsigned depth) {
         return testFrame(format, depth, 2, 16, 2, Pixels(64));
     };

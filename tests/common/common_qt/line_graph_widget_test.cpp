@@ -45,7 +45,7 @@ std::string axesAt(LineGraphWidget& graph, double x, double y) {
 
 } // namespace
 
-TEST(LineGraphWidget, AxesGrowWithWhatTheyShow) {
+TEST(LineGraphWidget, ExtendsItsAxesToFitTheData) {
     LineGraphWidget graph;
     const auto yAxis = [&] { return axesAt(graph, 0, 0) + " to " + axesAt(graph, 1, 1); };
     graph.addSeries("/", Qt::red);
@@ -72,7 +72,7 @@ TEST(LineGraphWidget, AxesGrowWithWhatTheyShow) {
     EXPECT_EQ(axesAt(graph, -0.1, 1), "");
 }
 
-TEST(LineGraphWidget, DrawsItsSeries) {
+TEST(LineGraphWidget, DrawsMinimumAndMaximumLines) {
     LineGraphWidget graph;
     // Nothing measured, and no room: only the axes.
     graph.addSeries("/", Qt::black);

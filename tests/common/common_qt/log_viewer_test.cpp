@@ -93,7 +93,7 @@ TEST_F(LogViewerTest, ShowsTheNewestRecordFirst) {
     EXPECT_TRUE(table(viewer).topLevelItem(1)->font(1).bold()) << "as older programs wrote it";
 }
 
-TEST_F(LogViewerTest, MarksWhatTheLogFileHoldsForErrorsAndWarnings) {
+TEST_F(LogViewerTest, HighlightsErrorsAndWarnings) {
     const QString path = folder.filePath("log");
     const std::int32_t levels[] = {Common::Log::Error, Common::Log::Warning, Common::Log::Information};
     Common::LogFile log(path.toStdString(), 0, true, false);
@@ -111,7 +111,7 @@ TEST_F(LogViewerTest, MarksWhatTheLogFileHoldsForErrorsAndWarnings) {
     }
 }
 
-TEST_F(LogViewerTest, KeepsItsColumnsInSightAndNothingWhileHidden) {
+TEST_F(LogViewerTest, KeepsColumnsInViewAndClearsRowsWhileHidden) {
     LogViewer viewer({file("log", "2 |INF |" + QByteArray(5000, 'x') + "\n1 |INF |short\n")}, {}, false);
     viewer.refresh();
     viewer.resize(400, 300);
@@ -129,7 +129,7 @@ TEST_F(LogViewerTest, KeepsItsColumnsInSightAndNothingWhileHidden) {
     EXPECT_EQ(records.topLevelItemCount(), 2);
 }
 
-TEST_F(LogViewerTest, TellsOfAMissingFile) {
+TEST_F(LogViewerTest, ReportsAMissingLogFile) {
     LogLines log;
     LogViewer viewer({folder.filePath("missing")}, {}, false);
     viewer.refresh();
@@ -146,7 +146,7 @@ TEST_F(LogViewerTest, TellsOfAMissingFile) {
     EXPECT_TRUE(problem->isHidden());
 }
 
-TEST_F(LogViewerTest, ShowsAndErasesTheChosenSource) {
+TEST_F(LogViewerTest, ShowsAndErasesOnlyTheSelectedLog) {
     const QString first = file("a", "1 |INF |of A\n"), second = file("b", "2 |INF |of B\n");
     LogViewer viewer({first, second}, {"A", "B"}, false);
     viewer.refresh();
@@ -166,7 +166,7 @@ TEST_F(LogViewerTest, ShowsAndErasesTheChosenSource) {
     EXPECT_THAT(rows(viewer), IsEmpty());
 }
 
-TEST_F(LogViewerTest, FindsTextFromTheSelectedRowOn) {
+TEST_F(LogViewerTest, SearchesFromTheSelectedRow) {
     LogViewer viewer({file("log", "4 |INF |needle\n3 |INF |hay\n2 |INF |A Needle\n1 |INF |hay\n")}, {},
                      false);
     viewer.refresh();
@@ -195,7 +195,7 @@ TEST_F(LogViewerTest, FindsTextFromTheSelectedRowOn) {
     EXPECT_EQ(dialog()->findChild<QLineEdit*>()->text(), "pin");
 }
 
-TEST_F(LogViewerTest, ShowsAWholeRecord) {
+TEST_F(LogViewerTest, ShowsRecordDetailsOnDoubleClick) {
     const QString a = file("a", "1 |WRN |Slow\n"), b = file("b", "");
     const auto details = [&](const QStringList& names) {
         LogViewer viewer({a, b}, names, false);

@@ -103,7 +103,7 @@ protected:
 const char waitForFrames[] = "Please wait while the frames are being captured";
 const char waitForNuc[] = "Please wait while the NUC is being calculated";
 
-TEST_F(NucWidgetTest, TakesNewLightForEachCalibration) {
+TEST_F(NucWidgetTest, CapturesNewFramesForEachCalibration) {
     open(path("a.gdf"), path("a.shf"), path("a.sdf"));
     EXPECT_EQ(calibrate(), QDialog::Accepted);
     EXPECT_EQ(messages.size(), 5);
@@ -120,7 +120,7 @@ TEST_F(NucWidgetTest, TakesNewLightForEachCalibration) {
     EXPECT_EQ(gains()[4], 8191);
 }
 
-TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
+TEST_F(NucWidgetTest, AddsTheMissingFileExtension) {
     const auto chosen = [this](QString name) {
         open("", path("a.shf"), "");
         QTimer person;
@@ -149,7 +149,7 @@ TEST_F(NucWidgetTest, AFileOfNoKindGetsIts) {
     EXPECT_EQ(messages, QStringList("lamp 1.5 m.gdf already exists."));
 }
 
-TEST_F(NucWidgetTest, ANameAloneLiesInTheDocuments) {
+TEST_F(NucWidgetTest, SavesFilesWithoutAPathInTheDocumentsFolder) {
     const QByteArray home = qgetenv("HOME");
     qputenv("HOME", folder.path().toLocal8Bit());
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
@@ -161,7 +161,7 @@ TEST_F(NucWidgetTest, ANameAloneLiesInTheDocuments) {
     qputenv("HOME", home);
 }
 
-TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
+TEST_F(NucWidgetTest, StaysOpenWhenCalibrationFails) {
     QFile file(path("file"));
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     open(path("file/a.gdf"), "", "");
@@ -180,7 +180,7 @@ TEST_F(NucWidgetTest, StaysOpenWhenItFails) {
     EXPECT_TRUE(failure.endsWith("not supported.")) << failure.toStdString();
 }
 
-TEST_F(NucWidgetTest, CanBeGivenUpAtEveryStep) {
+TEST_F(NucWidgetTest, CanBeCanceledAtEveryStep) {
     open(path("a.gdf"), path("a.shf"), "");
     for (const int step : {1, 2, 4}) {
         cancelsAt = step;
@@ -190,7 +190,7 @@ TEST_F(NucWidgetTest, CanBeGivenUpAtEveryStep) {
     EXPECT_FALSE(QFile::exists(path("a.gdf")));
 }
 
-TEST_F(NucWidgetTest, StartsWithAFrameAndSomethingToWrite) {
+TEST_F(NucWidgetTest, CalibratesOnlyIfGainOrOffsetIsSelected) {
     time.stop();
     open("", "", path("a.sdf"));
     const QPushButton* start = nullptr;

@@ -7,7 +7,7 @@
 #include <QLineEdit>
 #include <QTest>
 
-TEST(NumberUpTo, TakesDigitsAndShowsTheLimitForMore) {
+TEST(NumberUpTo, AcceptsDigitsAndCapsValuesAtTheLimit) {
     const std::pair<const char*, const char*> cases[] = {
         {"2000 MB", "2000"},
         {"2,000", "2000"},

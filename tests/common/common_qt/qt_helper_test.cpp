@@ -16,7 +16,7 @@ using namespace CommonQt;
 
 namespace {
 
-TEST(QtHelper, WritesByteSizes) {
+TEST(QtHelper, FormatsByteSizes) {
     const struct {
         qint64 bytes;
         int decimals;
@@ -35,7 +35,7 @@ TEST(QtHelper, WritesByteSizes) {
         EXPECT_EQ(byteSizeText(bytes, decimals), text) << bytes;
 }
 
-TEST(QtHelper, ToolTipsShowTextsAsTheyStand) {
+TEST(QtHelper, ShowsMarkupInToolTipsAsPlainText) {
     EXPECT_EQ(plainToolTip("Gain < 3 & Top"), "Gain < 3 & Top");
     const QString markup = "Cam<img src=/dev/zero>\nTop";
     QTextDocument shown;
@@ -43,7 +43,7 @@ TEST(QtHelper, ToolTipsShowTextsAsTheyStand) {
     EXPECT_EQ(shown.toPlainText(), "Cam<img src=/dev/zero>\nTop");
 }
 
-TEST(QtHelper, CursorsNest) {
+TEST(QtHelper, RestoresThePreviousOverrideCursor) {
     const auto shape = [] {
         const QCursor* cursor = QGuiApplication::overrideCursor();
         return cursor ? cursor->shape() : Qt::LastCursor;
@@ -59,7 +59,7 @@ TEST(QtHelper, CursorsNest) {
     EXPECT_EQ(shape(), Qt::LastCursor);
 }
 
-TEST(QtHelper, BlocksSignalsOfAWholeTree) {
+TEST(QtHelper, BlocksSignalsOfAllDescendants) {
     QObject root;
     auto* child = new QObject(&root);
     auto* grandchild = new QObject(child);
@@ -94,7 +94,7 @@ QByteArray iconFile(const QList<int>& sizes) {
     return file + pictures;
 }
 
-TEST(QtHelper, TakesThePictureThatFitsFromAnIconFile) {
+TEST(QtHelper, LoadsTheMatchingSizeFromAnIconFile) {
     const QTemporaryDir folder;
     const QString path = folder.filePath("icon.ico");
     QFile file(path);

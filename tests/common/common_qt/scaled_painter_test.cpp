@@ -44,7 +44,7 @@ int difference(const QImage& a, const QImage& b) {
     return maxDifference;
 }
 
-TEST(ScaledPainter, DrawsWhatQtDraws) {
+TEST(ScaledPainter, DrawsTheSameAsQPainter) {
     const struct {
         double x, y, scale;
     } placements[] = {{0, 0, 1},      {50, 25, 1},     {30, 20, 0.5}, {70, 61, 0.33}, {-100, -80, 1.7},

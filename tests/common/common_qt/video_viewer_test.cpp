@@ -74,14 +74,14 @@ TEST_F(VideoViewerTest, ShowsTheFrameOrAMessage) {
     EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(VideoViewerTest, LetsGoOfAFrameThatNobodySees) {
+TEST_F(VideoViewerTest, ReleasesTheFrameWhenCleared) {
     const FrameHandle frame = frameOf(20, 10);
     viewer.setFrame(frame);
     viewer.clear();
     EXPECT_EQ(frame.use_count(), 1);
 }
 
-TEST_F(VideoViewerTest, ConvertsNothingWhileHidden) {
+TEST_F(VideoViewerTest, DoesNotConvertFramesWhileHidden) {
     viewer.hide();
     viewer.setFrame(frameOf(20, 10, VideoFormat::Bgr32));
     EXPECT_THAT(errors, IsEmpty());
@@ -89,7 +89,7 @@ TEST_F(VideoViewerTest, ConvertsNothingWhileHidden) {
     EXPECT_THAT(errors, ElementsAre("\"BGR32 32-bit\" Not Supported"));
 }
 
-TEST_F(VideoViewerTest, TellsOfAFaultOnce) {
+TEST_F(VideoViewerTest, ReportsARepeatedErrorOnce) {
     for (int i = 0; i < 3; ++i)
         viewer.setFrame(frameOf(20, 10, VideoFormat::Bgr32));
     EXPECT_EQ(errors.size(), 1);
@@ -108,7 +108,7 @@ TEST_F(VideoViewerTest, KeepsItsZoomWithinLimits) {
     EXPECT_EQ(zooms, 4) << "told every time";
 }
 
-TEST_F(VideoViewerTest, FitsThePictureAsTheViewGrows) {
+TEST_F(VideoViewerTest, KeepsTheImageFittedWhenResized) {
     viewer.setFrame(frameOf(200, 100));
     viewer.setFit(true);
     viewer.setFit(true);
@@ -119,7 +119,7 @@ TEST_F(VideoViewerTest, FitsThePictureAsTheViewGrows) {
     EXPECT_EQ(viewer.zoomLevel(), 1) << "comes back without the fit";
 }
 
-TEST_F(VideoViewerTest, DrawsThePictureOrTheBackgroundEverywhere) {
+TEST_F(VideoViewerTest, DrawsNoArtifactsBetweenImageAndBackground) {
     viewer.setFrame(frameOf(101, 67));
     for (const double zoom : {0.01, 0.37, 1.0, 2.61}) {
         viewer.setZoomLevel(zoom);
@@ -131,7 +131,7 @@ TEST_F(VideoViewerTest, DrawsThePictureOrTheBackgroundEverywhere) {
     }
 }
 
-TEST_F(VideoViewerTest, ZoomsIntoWhatIsSelected) {
+TEST_F(VideoViewerTest, ZoomsToTheSelectedArea) {
     viewer.setFrame(frameOf(400, 300));
     viewer.setDragMode(QGraphicsView::RubberBandDrag);
     drag({100, 60}, {100, 60});
@@ -145,7 +145,7 @@ TEST_F(VideoViewerTest, ZoomsIntoWhatIsSelected) {
     EXPECT_NEAR(scrolled().y(), 40, 8);
 }
 
-TEST_F(VideoViewerTest, CutsTheSelectionAtThePicture) {
+TEST_F(VideoViewerTest, ClipsTheSelectionToTheImage) {
     viewer.setFrame(frameOf(200, 100)); // with 100 pixels around it
     viewer.setDragMode(QGraphicsView::RubberBandDrag);
     drag({-50, -60}, {-10, -20});
@@ -182,7 +182,7 @@ TEST_F(VideoViewerTest, ScrollsWithTheWheel) {
     EXPECT_EQ(scrolled(), QPoint());
 }
 
-TEST_F(VideoViewerTest, TellsThePixelUnderTheCursor) {
+TEST_F(VideoViewerTest, ReportsThePixelUnderTheCursor) {
     viewer.setFrame(frameOf(200, 100));
     viewer.setZoomLevel(2);
     QWidget* area = picture().viewport();
@@ -196,7 +196,7 @@ TEST_F(VideoViewerTest, TellsThePixelUnderTheCursor) {
     EXPECT_FALSE(cursor);
 }
 
-TEST_F(VideoViewerTest, TellsThePointAnewWhenThePictureMovesBelowTheCursor) {
+TEST_F(VideoViewerTest, UpdatesTheCursorPixelWhenTheImageMoves) {
     viewer.setFrame(frameOf(800, 600));
     QTest::mouseMove(picture().viewport(), {100, 50});
     viewer.setScrollPosition(VideoViewer::DisplayMode::Image, {30, 20});
@@ -211,7 +211,7 @@ TEST_F(VideoViewerTest, TellsThePointAnewWhenThePictureMovesBelowTheCursor) {
     EXPECT_EQ(cursor.value_or(QPointF()), QPointF(100.5, 50.5));
 }
 
-TEST_F(VideoViewerTest, TellsThePixelThatIsSeenWhereThePictureIsFitted) {
+TEST_F(VideoViewerTest, ReportsTheDisplayedPixelInAFittedImage) {
     constexpr unsigned width = 1117, height = 100;
     Pixels pixels(width * height);
     for (unsigned i = 0; i < pixels.size(); ++i)
@@ -229,7 +229,7 @@ TEST_F(VideoViewerTest, TellsThePixelThatIsSeenWhereThePictureIsFitted) {
     }
 }
 
-TEST_F(VideoViewerTest, RefusesAnUnknownBase) {
+TEST_F(VideoViewerTest, RejectsAnUnsupportedNumberBase) {
     viewer.setPixelValueBase(16);
     viewer.setPixelValueBase(8);
     EXPECT_THAT(errors, ElementsAre("Base \"8\" is not supported"));

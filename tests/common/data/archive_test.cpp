@@ -52,7 +52,7 @@ Conversion::Step stepWithAllKinds() {
 
 } // namespace
 
-TEST(Archive, DataTypeKeepsItsForm) {
+TEST(Archive, KeepsTheStoredFormatOfDataTypes) {
     const DataTypeHandle type = VideoDataType::create(12, 640, 1280, 480, VideoFormat::BayerRggb);
     type->getMutableAttribute(DataType::Attribute::FrameRate) = 29.97;
     type->getMutableAttribute(DataType::Attribute::Interlaced) = true;
@@ -75,7 +75,7 @@ TEST(Archive, DataTypeKeepsItsForm) {
     }
 }
 
-TEST(Archive, StepKeepsItsForm) {
+TEST(Archive, KeepsTheStoredFormatOfConversionSteps) {
     Conversion::Step step("Scale", {}, true);
     step.settings["Width"] = 50;
     EXPECT_EQ(flat(stored<boost::archive::text_oarchive>(step)),
@@ -88,7 +88,7 @@ TEST(Archive, StepKeepsItsForm) {
         loaded<boost::archive::text_iarchive>("0 0 5 Scale 0 0 0 0", Conversion::Step()).applyClient);
 }
 
-TEST(Archive, SequencesComeBackEqual) {
+TEST(Archive, RestoresConversionSequencesUnchanged) {
     Conversion::Sequence sequence;
     EXPECT_EQ(throughText(sequence), sequence);
     for (int count = 0; count < 3; ++count) {
@@ -99,7 +99,7 @@ TEST(Archive, SequencesComeBackEqual) {
     EXPECT_EQ(throughXml(sequence), sequence);
 }
 
-TEST(Archive, NumbersThatCannotBeReadBackBecomeZero) {
+TEST(Archive, StoresInfinityAndNanAsZero) {
     const DataTypeHandle type = VideoDataType::create(8, 1, 1, 1, VideoFormat::Monochrome);
     type->getMutableAttribute(DataType::Attribute::FrameRate) = std::numeric_limits<double>::infinity();
     EXPECT_EQ(boost::get<double>(throughText(type)->getAttribute(DataType::Attribute::FrameRate)), 0);
@@ -108,7 +108,7 @@ TEST(Archive, NumbersThatCannotBeReadBackBecomeZero) {
     EXPECT_EQ(boost::get<double>(throughText(step).settings["Gain"]), 0);
 }
 
-TEST(Archive, WrongCountsEndWithTheArchive) {
+TEST(Archive, ThrowsIfACountExceedsTheStoredItems) {
     const std::string text = "0 0 1000000000000 1 0 1 5 Scale 0 0 0 0 0 1";
     EXPECT_THROW(loaded<boost::archive::text_iarchive>(text, Conversion::Sequence()), std::exception);
 }

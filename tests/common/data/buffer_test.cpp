@@ -38,7 +38,7 @@ BufferHandle counting(std::uint64_t size) {
 
 } // namespace
 
-TEST(Buffer, TakesStorageOnceAndForItsFirstSize) {
+TEST(Buffer, AllocatesItsInitialSizeOnFirstAccess) {
     SuppliedBuffer buffer(100);
     buffer.setSize(60);
     EXPECT_EQ(buffer.getSize(), 60);
@@ -52,7 +52,7 @@ TEST(Buffer, TakesStorageOnceAndForItsFirstSize) {
     EXPECT_EQ(buffer.requests, std::vector<std::uint64_t>({100, 100}));
 }
 
-TEST(Buffer, LiesOverBorrowedBytes) {
+TEST(Buffer, CanUseMemoryOwnedByTheCaller) {
     std::vector<std::uint8_t> bytes(100, 7);
     {
         Buffer buffer(bytes.data(), bytes.size());
@@ -64,7 +64,7 @@ TEST(Buffer, LiesOverBorrowedBytes) {
     EXPECT_EQ(std::count(bytes.begin(), bytes.end(), 7), 40);
 }
 
-TEST(Buffer, NeverOutgrowsItsFirstSize) {
+TEST(Buffer, RejectsSizesAndOffsetsBeyondItsInitialSize) {
     const BufferHandle buffer = Buffer::create(100);
     EXPECT_EQ(raisedText([&] { buffer->setSize(101); }),
               "Buffer size \"101\" specified exceeds the original size of the buffer\"100\".");
@@ -76,7 +76,7 @@ TEST(Buffer, NeverOutgrowsItsFirstSize) {
     EXPECT_EQ(buffer->getSize(), 0);
 }
 
-TEST(Buffer, StorageIsAlignedAndBounded) {
+TEST(Buffer, AlignsItsStorageAndRejectsExcessiveSizes) {
     for (std::uint64_t size : {1ull, 100ull, (1ull << 20) + 1, (5ull << 20) - 1})
         EXPECT_EQ(reinterpret_cast<std::uintptr_t>(Buffer::create(size)->getData()) % 64, 0) << size;
     EXPECT_EQ(Buffer::create(0)->getData(), nullptr);
@@ -85,7 +85,7 @@ TEST(Buffer, StorageIsAlignedAndBounded) {
 }
 
 #ifndef OSTREL_NO_RECYCLING
-TEST(Buffer, TheSystemGetsUnusedStorageBack) {
+TEST(Buffer, ReturnsUnusedStorageToTheSystem) {
     const auto used = [] {
         std::ifstream file("/proc/self/statm");
         std::uint64_t all = 0, used = 0;
@@ -107,7 +107,7 @@ TEST(Buffer, TheSystemGetsUnusedStorageBack) {
 }
 #endif
 
-TEST(Buffer, CopiesAndClearsWhatIsVisible) {
+TEST(Buffer, CopiesAndClearsOnlyBytesAfterItsOffset) {
     const BufferHandle buffer = counting(100);
     buffer->setOffset(10);
     const BufferHandle copy = buffer->copy(defaultAllocator);

@@ -19,7 +19,7 @@ ByteArray listed(std::initializer_list<std::uint8_t> bytes) {
 
 } // namespace
 
-TEST(ByteArray, RemovesWhatIsThere) {
+TEST(ByteArray, RemovesAtMostTheExistingBytes) {
     const struct {
         std::size_t offset, count;
         ByteArray left;
@@ -37,7 +37,7 @@ TEST(ByteArray, RemovesWhatIsThere) {
     }
 }
 
-TEST(ByteArray, ReplacesByMoreOrFewer) {
+TEST(ByteArray, ReplacesARangeWithMoreOrFewerBytes) {
     const ByteArray other = listed({20, 21, 22});
     ByteArray bytes = counting(5);
     bytes.replace(1, 2, other, 3);
@@ -51,7 +51,7 @@ TEST(ByteArray, ReplacesByMoreOrFewer) {
     EXPECT_EQ(bytes.size(), 5);
 }
 
-TEST(ByteArray, GrowsWithZeros) {
+TEST(ByteArray, FillsNewBytesWithZerosWhenResized) {
     ByteArray bytes(2, 0xFF);
     bytes.resize(4);
     bytes.append(5);

@@ -17,7 +17,7 @@ DataTypeHandle withRate(DataTypeHandle type, double rate) {
 
 } // namespace
 
-TEST(VideoFormat, NamesLeadBackToTheirFormat) {
+TEST(VideoFormat, CanBeFoundByEachOfItsNames) {
     std::uint32_t index = 0;
     for (const Bastra::String& display : videoFormatNameList()) {
         const auto format = static_cast<VideoFormat>(index++);
@@ -34,7 +34,7 @@ TEST(VideoFormat, NamesLeadBackToTheirFormat) {
     EXPECT_EQ(raisedText([] { videoFormatToString(VideoFormat(-1)); }), "Unsupported video format \"-1\".");
 }
 
-TEST(VideoFormat, KnowsRgbByDepth) {
+TEST(VideoFormat, IsRgbOnlyIfTheBitDepthMatches) {
     EXPECT_TRUE(isRgbFormat(VideoFormat::Bgr24, 24));
     EXPECT_FALSE(isRgbFormat(VideoFormat::Rgb24, 8));
     EXPECT_TRUE(isRgbFormat(VideoFormat::Rgb30, 0));
@@ -43,7 +43,7 @@ TEST(VideoFormat, KnowsRgbByDepth) {
     EXPECT_FALSE(isBayerFormat(VideoFormat(99)));
 }
 
-TEST(PackType, NamesLeadBackToTheirType) {
+TEST(PackType, CanBeFoundByItsName) {
     for (std::uint32_t type = 0; type < 6; ++type)
         EXPECT_EQ(packTypeFromString(packTypeNames(PackType(type)).front().c_str()), PackType(type));
     EXPECT_EQ(packTypeToString(PackType::BitwiseMsb), "Bitwise - MSB");
@@ -52,7 +52,7 @@ TEST(PackType, NamesLeadBackToTheirType) {
               "Can't determine pack type for string \"none\".");
 }
 
-TEST(VideoDataType, ReadsAsItsUsersSeeIt) {
+TEST(VideoDataType, ToStringDescribesFormatSizeAndFrameRate) {
     const DataTypeHandle type = VideoDataType::create(8, 640, 640, 480, VideoFormat::Monochrome);
     EXPECT_EQ(withRate(type, 30)->toString(), "Monochrome 8-bit 640x480 30.00 fps");
     type->getMutableAttribute(Attribute::Interlaced) = true;
@@ -62,7 +62,7 @@ TEST(VideoDataType, ReadsAsItsUsersSeeIt) {
               "Monochrome 8-bit  25.00 fps");
 }
 
-TEST(VideoDataType, SizesItsImages) {
+TEST(VideoDataType, CalculatesImageSizesAndDetectsOverflows) {
     struct Case {
         DataTypeHandle type;
         std::uint32_t byStride, byPixels;
@@ -82,7 +82,7 @@ TEST(VideoDataType, SizesItsImages) {
     EXPECT_NE(raisedText([&] { overflow->getSize(false); }), "");
 }
 
-TEST(VideoDataType, CountsBytesOfPixelsAndPadding) {
+TEST(VideoDataType, CalculatesBytesPerPixelAndRowPadding) {
     EXPECT_EQ(getBytesPerPixel(VideoDataType::create(8, 2, 4, 2, VideoFormat::Yuv422)), 2);
     EXPECT_EQ(getBytesPerPixel(VideoDataType::create(8, 2, 12, 2, VideoFormat::Bgr48)), 6);
     EXPECT_EQ(getBytesPerPixel(VideoDataType::create(32, 2, 8, 2, VideoFormat::Argb)), 4);
@@ -94,7 +94,7 @@ TEST(VideoDataType, CountsBytesOfPixelsAndPadding) {
               "The number of padding bytes appears to be negative.");
 }
 
-TEST(VideoDataType, EqualsItsCloneUntilAnythingChanges) {
+TEST(VideoDataType, EqualsItsCloneUntilAnAttributeChanges) {
     const DataTypeHandle type = VideoDataType::create(8, 640, 640, 480, VideoFormat::Monochrome);
     EXPECT_EQ(getReductionBitMask(type), ~0ull);
     EXPECT_EQ(getOriginalWidth(type), 640);
@@ -107,7 +107,7 @@ TEST(VideoDataType, EqualsItsCloneUntilAnythingChanges) {
     EXPECT_FALSE(type->equals({}));
 }
 
-TEST(VideoDataType, RefusesWhatItDoesNotHold) {
+TEST(VideoDataType, RejectsUnsupportedAttributesAndTypes) {
     const DataTypeHandle type = VideoDataType::create(8, 640, 640, 480, VideoFormat::Monochrome);
     EXPECT_EQ(raisedText([&] { type->getAttribute(Attribute(12)); }), "Attribute \"\" is not supported.");
     EXPECT_EQ(raisedText([&] { type->checkType(DataType::Type::Gps); }),

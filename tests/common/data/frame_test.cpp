@@ -22,7 +22,7 @@ void expectSameMetadata(const Frame& frame, const Frame& other) {
 
 } // namespace
 
-TEST(Frame, NeedsAWholeImageInItsVisibleBytes) {
+TEST(Frame, ValidateRejectsBuffersSmallerThanTheImage) {
     EXPECT_EQ(raisedText([] { frameOf(307200)->validate(DataType::Type::Video); }), "");
     const FrameHandle frame = frameOf(307200);
     frame->getBuffer()->setOffset(1);
@@ -34,7 +34,7 @@ TEST(Frame, NeedsAWholeImageInItsVisibleBytes) {
               "Empty handle");
 }
 
-TEST(Frame, ClonesShareNothing) {
+TEST(Frame, CloneSharesNoDataWithTheOriginal) {
     const FrameHandle frame = frameOf(307200);
     frame->getBuffer()->getData()[9] = 1;
     const FrameHandle clone = frame->clone(defaultAllocator);
@@ -45,7 +45,7 @@ TEST(Frame, ClonesShareNothing) {
     EXPECT_EQ(frame->getBuffer()->getData()[9], 1);
 }
 
-TEST(Frame, MakesRoomForAConversion) {
+TEST(Frame, CreatesAnOutputFrameForAConversion) {
     const FrameHandle frame = frameOf(307200);
     const auto type = VideoDataType::create(24, 1920, 5760, 1080, VideoFormat::Rgb24);
     const FrameHandle result = frame->createWithDataType(type, 16, defaultAllocator);

@@ -25,7 +25,7 @@ std::array<DataModule*, 3> openModules() {
 
 } // namespace
 
-TEST(DataModules, DataTypesAreTheSameEverywhere) {
+TEST(PluginModules, CanReadDataTypesOfOtherModules) {
     const auto modules = openModules();
     for (DataModule* maker : modules)
         for (DataModule* writer : modules)
@@ -36,7 +36,7 @@ TEST(DataModules, DataTypesAreTheSameEverywhere) {
 }
 
 #ifndef OSTREL_NO_RECYCLING
-TEST(DataModules, StorageIsRecycledAcrossThem) {
+TEST(PluginModules, ReuseBuffersFreedByOtherModules) {
     // So large that the system would take it back and hand out zeros.
     const std::uint64_t size = 48 << 20;
     std::uint8_t mark = 1;

@@ -11,7 +11,7 @@ MetaDataHandle described(const Name& name, DisplayKey key) {
 
 } // namespace
 
-TEST(Setting, DescriptionsAreShownAsDeclared) {
+TEST(Setting, SortsDescriptionsByTheirDisplayKeys) {
     MetaDataMap descriptions;
     const DisplayOrder none(descriptions);
     EXPECT_TRUE(none.list().empty());
@@ -28,7 +28,7 @@ TEST(Setting, DescriptionsAreShownAsDeclared) {
     EXPECT_EQ(order, "DCAEB");
 }
 
-TEST(Setting, SelectionsHoldEachChoiceOnce) {
+TEST(Setting, SelectionsContainEachChoiceOnlyOnce) {
     using SelectionType::PossibleValue;
     SelectionType::MetaData selection("Quality", PossibleValue("Low", 3u), {}, {}, {});
     EXPECT_EQ(selection.possibleValues.size(), 1);
@@ -39,7 +39,7 @@ TEST(Setting, SelectionsHoldEachChoiceOnce) {
     EXPECT_EQ(boost::get<Bastra::String>(defaultValue(selection)), "Low");
 }
 
-TEST(Setting, DefaultsKeepTheirKind) {
+TEST(Setting, DefaultValuesHaveTheTypeOfTheirSetting) {
     const Caption caption("Help", Caption::showAsLabel);
     const MetaData command = CommandType::MetaData("Reset", 0, 4u, caption, {});
     EXPECT_EQ(defaultValue(command).which(), 0);

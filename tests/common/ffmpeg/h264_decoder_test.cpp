@@ -22,14 +22,14 @@ std::vector<int> lumas(H264Decoder& decoder, const std::vector<AccessUnit>& unit
     return found;
 }
 
-TEST(H264Decoder, GivesEachPictureAtOnceOnAnyNumberOfThreads) {
+TEST(H264Decoder, ReturnsEachPictureImmediatelyWithAnyThreadCount) {
     for (const int threads : {1, 4, 0}) {
         H264Decoder decoder(threads);
         EXPECT_THAT(lumas(decoder, H264Stream().units()), ElementsAre(40, 50, 60, 70, 80)) << threads;
     }
 }
 
-TEST(H264Decoder, FollowsAStreamThatChangesItsSize) {
+TEST(H264Decoder, HandlesStreamsThatChangeTheirPictureSize) {
     H264Decoder decoder(1);
     for (const auto& [width, height] : {std::pair(320, 240), std::pair(1000, 600), std::pair(64, 64)}) {
         const AccessUnit unit = H264Stream{.width = width, .height = height}.units().front();
@@ -40,7 +40,7 @@ TEST(H264Decoder, FollowsAStreamThatChangesItsSize) {
     }
 }
 
-TEST(H264Decoder, TellsTheTimeOfAPictureThatComesLater) {
+TEST(H264Decoder, ReturnsTheTimestampsOfReorderedPictures) {
     const std::vector<AccessUnit> units = H264Stream{.pictures = 7, .bPictures = 1}.units();
     const std::int64_t sent[] = {0, 2, 1, 4, 3, 6, 5};
     H264Decoder decoder(1);
@@ -54,7 +54,7 @@ TEST(H264Decoder, TellsTheTimeOfAPictureThatComesLater) {
     EXPECT_TRUE(std::is_sorted(times.begin(), times.end()));
 }
 
-TEST(H264Decoder, BeginsWithAKeyFrame) {
+TEST(H264Decoder, WaitsForAKeyFrameAfterAReset) {
     const std::vector<AccessUnit> units = H264Stream{.keyFrames = 3}.units();
     H264Decoder decoder(1);
     lumas(decoder, {units[0], units[1]});
@@ -62,7 +62,7 @@ TEST(H264Decoder, BeginsWithAKeyFrame) {
     EXPECT_THAT(lumas(decoder, {units[1], units[2], units[3], units[4]}), ElementsAre(0, 0, 70, 80));
 }
 
-TEST(H264Decoder, RecoversFromDamagedUnits) {
+TEST(H264Decoder, RecoversFromDamagedAccessUnits) {
     const std::vector<AccessUnit> units = H264Stream{.keyFrames = 1}.units();
     H264Decoder decoder(2);
     std::mt19937 random(1);
@@ -77,7 +77,7 @@ TEST(H264Decoder, RecoversFromDamagedUnits) {
     EXPECT_THAT(lumas(decoder, units), ElementsAre(40, 50, 60, 70, 80));
 }
 
-TEST(H264Decoder, ForgetsTheRangeOfAnotherStream) {
+TEST(H264Decoder, DoesNotKeepTheColorRangeOfThePreviousStream) {
     H264Decoder decoder(1);
     for (const bool hasFullRange : {true, true, false, true, false}) {
         const AccessUnit unit = H264Stream{.hasFullRange = hasFullRange}.units().front();

@@ -6,7 +6,7 @@ extern "C" {
 #include <libavutil/log.h>
 }
 
-TEST(MessagesOfFfmpeg, AreLeftToAProgramThatWantsThemItself) {
+TEST(FfmpegLogging, DoesNotReplaceTheCallbackOfTheProgram) {
     static int received = 0;
     Common::logMessagesOfFfmpeg();
     av_log_set_callback([](void*, int, const char*, va_list) { ++received; });

@@ -8,7 +8,7 @@
 namespace {
 
 /// The scaler itself leaves out columns of such pictures, and writes behind them.
-TEST(PixelConverter, WritesWholeRowsOfAnyWidthAndNoMore) {
+TEST(PixelConverter, FillsImagesOfAnyWidthWithoutWritingBeyondThem) {
     const struct {
         AVPixelFormat format;
         int bytesPerPixel, minValue;

@@ -54,7 +54,7 @@ Bytes halves(int width, int height, int left, int right) {
     return plane;
 }
 
-TEST(Engines, GiveEachPictureBackAtOnce) {
+TEST(VideoEngines, DecodeEachEncodedPictureImmediately) {
     for (const auto& [width, height] : {std::pair(640, 480), std::pair(1000, 600), std::pair(641, 481)})
         for (const bool interleaved : {true, false}) {
             SCOPED_TRACE(testing::Message() << width << " x " << height << ", interleaved: " << interleaved);
@@ -88,7 +88,7 @@ TEST(Engines, GiveEachPictureBackAtOnce) {
         }
 }
 
-TEST(CompEngine, PutsItsParameterSetsInFrontOfEachKeyFrame) {
+TEST(CompEngine, IncludesItsParameterSetsInEachKeyFrame) {
     Encoder encoder;
     encoder.settings.gopPicSize = 3;
     ASSERT_TRUE(encoder.engine.init(encoder.settings, 320, 240));
@@ -105,7 +105,7 @@ TEST(CompEngine, PutsItsParameterSetsInFrontOfEachKeyFrame) {
     }
 }
 
-TEST(CompEngine, DeclaresGrayLevelsOfTheWholeRange) {
+TEST(CompEngine, MarksGrayPicturesAsFullRange) {
     Encoder encoder;
     encoder.settings.chromaMode = 0;
     ASSERT_TRUE(encoder.engine.init(encoder.settings, 320, 240));
@@ -122,7 +122,7 @@ TEST(CompEngine, DeclaresGrayLevelsOfTheWholeRange) {
 }
 
 /// Noise needs far more than any of the rates.
-TEST(CompEngine, KeepsToItsRateControl) {
+TEST(CompEngine, KeepsTheBitRateOfEachRateControlMethod) {
     const struct {
         const char* name;
         void (*choose)(EncoderSettings&);
@@ -153,7 +153,7 @@ TEST(CompEngine, KeepsToItsRateControl) {
     }
 }
 
-TEST(CompEngine, BoundsEachPictureByItsBuffer) {
+TEST(CompEngine, LimitsEachPictureToTheBufferSize) {
     Encoder encoder;
     encoder.settings.targetKbps = 10000;
     encoder.settings.bufferSizeInKB = 60;
@@ -164,7 +164,7 @@ TEST(CompEngine, BoundsEachPictureByItsBuffer) {
     EXPECT_THAT(sizes, Each(AllOf(Ge(1u), Le(60u * 1024))));
 }
 
-TEST(CompEngine, TellsWhyItCantEncode) {
+TEST(CompEngine, ReportsWhyInitializationFailedAndCanRetry) {
     Encoder encoder;
     EXPECT_TRUE(encoder.unit(Bytes(320 * 240)).empty());
     EXPECT_FALSE(encoder.engine.init(encoder.settings, 0, 240));
@@ -180,7 +180,7 @@ TEST(CompEngine, TellsWhyItCantEncode) {
     EXPECT_EQ(encoder.engine.spsSize(), 0);
 }
 
-TEST(DecompEngine, WaitsForParameterSets) {
+TEST(DecompEngine, InitializesOnlyWithParameterSets) {
     const std::vector<AccessUnit> units = H264Stream().units();
     DecompEngine decoder(SoftwareImplementation, 1, false);
     EXPECT_FALSE(decoder.decode(units[0].data(), int(units[0].size()), nullptr, nullptr));
@@ -190,7 +190,7 @@ TEST(DecompEngine, WaitsForParameterSets) {
     EXPECT_TRUE(decoder.isInitialized());
 }
 
-TEST(DecompEngine, TellsTheSizeWhileNoPictureIsDue) {
+TEST(DecompEngine, ReportsThePictureSizeEvenIfNoPictureIsReady) {
     const std::vector<AccessUnit> units =
         H264Stream{.width = 324, .height = 242, .pictures = 12, .bPictures = 2}.units();
     DecompEngine decoder(SoftwareImplementation, 1, false);
@@ -207,7 +207,7 @@ TEST(DecompEngine, TellsTheSizeWhileNoPictureIsDue) {
 }
 
 /// Whatever this machine has: hardware that a session names is there, or software answers.
-TEST(Engines, TellWhatTheyRunOn) {
+TEST(VideoEngines, ReportWhetherTheyUseHardware) {
     LogLines log;
     const auto encoder = qvCreateEncoder(true, 3, true);
     const bool hardware = encoder->implementationKind() == 1;
@@ -230,7 +230,7 @@ TEST(Engines, TellWhatTheyRunOn) {
     EXPECT_TRUE(qvCreateDecoder(false, 4, false)->init(unit.data(), int(unit.size())));
 }
 
-TEST(Implementation, HasATextAKindAndAnAdapter) {
+TEST(EngineImplementation, DeterminesTextKindAndAdapter) {
     const struct {
         int value;
         const char* text;
@@ -251,7 +251,7 @@ TEST(Implementation, HasATextAKindAndAnAdapter) {
     }
 }
 
-TEST(APictureDecoder, NeverGoesBackWhereAKeyFrameIsLost) {
+TEST(PictureDecoder, NeverGoesBackInTimeAfterALostKeyFrame) {
     constexpr int group = 12, shownAs[group] = {0, 3, 1, 2, 6, 4, 5, 9, 7, 8, 11, 10};
     const std::vector<AccessUnit> units =
         H264Stream{.pictures = 4 * group, .keyFrames = group, .bPictures = 2}.units();

@@ -64,7 +64,7 @@ std::vector<std::uint8_t> plain(int width, int height, std::vector<std::uint8_t>
 
 } // namespace
 
-TEST_F(MisbDecoder, ShowsWhatIsSent) {
+TEST_F(MisbDecoder, DecodesPicturesSentByTheEncoder) {
     const struct {
         int id, width, height;
         std::vector<std::uint8_t> pixel;
@@ -99,7 +99,7 @@ TEST_F(MisbDecoder, ShowsWhatIsSent) {
 }
 
 /// Pictures that come in another order than they are shown in, too.
-TEST_F(MisbDecoder, ShowsOtherSendersPictures) {
+TEST_F(MisbDecoder, DecodesStreamsSentByOtherPrograms) {
     const QString ffmpeg =
         "ffmpeg -loglevel error -re -f lavfi -i color=c=0xC81E28:s=%1x%2:r=25 -pix_fmt yuv420p "
         "-colorspace smpte170m -c:v libx264 -g 12 -bf %3 -f mpegts -mpegts_start_pid 285 "
@@ -147,7 +147,7 @@ TEST_F(MisbDecoder, ShowsOtherSendersPictures) {
     }
 }
 
-TEST_F(MisbDecoder, ListensToGroups) {
+TEST_F(MisbDecoder, ReceivesMulticastStreamsAlongsideOtherDecoders) {
     ASSERT_TRUE(decoder.start("127.0.0.1", port, "239.255.7.9", 0, false)) << error();
     MISBDecoder another;
     ASSERT_TRUE(another.start("127.0.0.1", port, "239.255.7.9", 0, false)) << another.errorText();
@@ -185,7 +185,7 @@ TEST_F(MisbDecoder, ListensToGroups) {
     EXPECT_EQ(size, 2);
 }
 
-TEST_F(MisbDecoder, GoesOnWhenTheNetworkAdapterIsBack) {
+TEST_F(MisbDecoder, ResumesOnceTheNetworkAdapterIsAvailableAgain) {
     // The thread has a network of its own, as have those that it starts.
     std::async(std::launch::async, [&] {
         const auto run = [](const char* command) { return std::system(command) == 0; };
@@ -220,7 +220,7 @@ TEST_F(MisbDecoder, GoesOnWhenTheNetworkAdapterIsBack) {
 }
 
 /// The latest three, with the one that somebody has looked at.
-TEST_F(MisbDecoder, KeepsTheLatestFrames) {
+TEST_F(MisbDecoder, KeepsTheLatestFramesAndAnyPeekedFrame) {
     MISBDecodeStream stream("127.0.0.1", port, "127.0.0.1", false);
     for (const bool isTaken : {false, true}) {
         for (std::uint64_t timestamp = 1; timestamp <= 5; ++timestamp) {
@@ -237,7 +237,7 @@ TEST_F(MisbDecoder, KeepsTheLatestFrames) {
     }
 }
 
-TEST_F(MisbDecoder, TellsWhyItDoesNotStart) {
+TEST_F(MisbDecoder, ReportsWhyItCannotStart) {
     const LoopbackReceiver other;
     const struct {
         const char *bindAddress, *group;
@@ -275,7 +275,7 @@ TEST_F(MisbDecoder, TellsWhyItDoesNotStart) {
 
 /// A network that loses, doubles, swaps and changes packets, and that others use too. Repeating
 /// the test goes on with other damage.
-TEST_F(MisbDecoder, ShowsPicturesAgainAfterAnyDamage) {
+TEST_F(MisbDecoder, RecoversFromLostAndDamagedPackets) {
     static std::mt19937 random(1);
     ASSERT_TRUE(start()) << error();
     LoopbackReceiver relay;

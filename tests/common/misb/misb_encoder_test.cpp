@@ -43,7 +43,7 @@ protected:
 
 } // namespace
 
-TEST_F(MisbEncoder, SendsPicturesThatAnybodyDecodes) {
+TEST_F(MisbEncoder, SendsPicturesThatAStandardDecoderCanDecode) {
     open();
     const struct {
         int id, width, height;
@@ -78,7 +78,7 @@ TEST_F(MisbEncoder, SendsPicturesThatAnybodyDecodes) {
 }
 
 /// Whatever their ids: the tables have to find PIDs beside them.
-TEST_F(MisbEncoder, SendsStreamsThatPlayersFind) {
+TEST_F(MisbEncoder, SendsATransportStreamThatPlayersCanOpen) {
     open();
     const std::vector<std::uint8_t> picture(320 * 240, 100);
     std::vector<std::uint8_t> metadata(40, 7);
@@ -123,7 +123,7 @@ TEST_F(MisbEncoder, SendsStreamsThatPlayersFind) {
 }
 
 /// Players take the streams of the first tables, and look for no others.
-TEST_F(MisbEncoder, AnnouncesStreamsBeforeTheirFirstPictures) {
+TEST_F(MisbEncoder, ListsStreamsInItsTablesBeforeTheirFirstPicture) {
     open();
     for (const int id : {101, 102})
         encoder.addStream(id, video, false, 320, 240);
@@ -134,7 +134,7 @@ TEST_F(MisbEncoder, AnnouncesStreamsBeforeTheirFirstPictures) {
               table.data() + table.size());
 }
 
-TEST_F(MisbEncoder, ShowsWhoJoinsAPictureWithinTwoSeconds) {
+TEST_F(MisbEncoder, SendsAKeyFrameEveryTwoSeconds) {
     open();
     encoder.addStream(101, video, true, 320, 240);
     std::string keyFrames;
@@ -147,7 +147,7 @@ TEST_F(MisbEncoder, ShowsWhoJoinsAPictureWithinTwoSeconds) {
 }
 
 /// A key frame that is too large for the multiplexer would take all pictures up to the next one along.
-TEST_F(MisbEncoder, KeepsTheLargestKeyFramesSmallEnough) {
+TEST_F(MisbEncoder, LimitsKeyFramesToTheSizeTheMultiplexerAccepts) {
     open();
     encoder.addStream(101, video, true, 1920, 1080);
     encoder.addStream(102, video, true, 1920, 1080);
@@ -161,7 +161,7 @@ TEST_F(MisbEncoder, KeepsTheLargestKeyFramesSmallEnough) {
     }
 }
 
-TEST_F(MisbEncoder, TakesOnlyPidsForStreams) {
+TEST_F(MisbEncoder, AcceptsOnlyValidPidsAsStreamIds) {
     const struct {
         int id;
         bool isTaken;
@@ -172,7 +172,7 @@ TEST_F(MisbEncoder, TakesOnlyPidsForStreams) {
     EXPECT_EQ(encoder.makeStreamId(700, 0), 4464);
 }
 
-TEST_F(MisbEncoder, HasAMetadataStreamForEachOther) {
+TEST_F(MisbEncoder, CreatesAMetadataStreamForEachVideoStream) {
     open();
     const std::vector<std::uint8_t> metadata(40, 7);
     encoder.addStream(212, video, false, 640, 480);
@@ -184,7 +184,7 @@ TEST_F(MisbEncoder, HasAMetadataStreamForEachOther) {
     EXPECT_FALSE(encoder.isHardwareStream(212));
 }
 
-TEST_F(MisbEncoder, FollowsWhereItIsOpened) {
+TEST_F(MisbEncoder, SendsOnlyToTheDestinationItWasLastOpenedFor) {
     const std::vector<std::uint8_t> payload(40, 7);
     encoder.addStream(101, video, false, 640, 480);
     EXPECT_EQ(send(101, payload), 0);
@@ -204,7 +204,7 @@ TEST_F(MisbEncoder, FollowsWhereItIsOpened) {
     EXPECT_TRUE(received(receiver, 101).empty());
 }
 
-TEST_F(MisbEncoder, TellsWhatItRefuses) {
+TEST_F(MisbEncoder, LogsPicturesAndPayloadsWithInvalidSizes) {
     LogLines log;
     open();
     encoder.addStream(101, video, true, 640, 480);

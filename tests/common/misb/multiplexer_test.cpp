@@ -59,7 +59,7 @@ std::string hex(const std::uint8_t* bytes, std::size_t size) {
 
 } // namespace
 
-TEST_F(Multiplexer, WritesPacketsByteForByte) {
+TEST_F(Multiplexer, WritesTransportPacketsInTheExpectedFormat) {
     multiplexer.addProgramStream(312, video, 800, 600);
     EXPECT_EQ(send(312, 150), 2 * 188);
     auto datagrams = receiver.datagrams();
@@ -79,7 +79,7 @@ TEST_F(Multiplexer, WritesPacketsByteForByte) {
 }
 
 /// Payloads come out whole at the other end, whatever their size, in packets that count on.
-TEST_F(Multiplexer, CutsPayloadsOfAnySize) {
+TEST_F(Multiplexer, SplitsPayloadsOfAnySizeIntoPackets) {
     multiplexer.addProgramStream(101, video, 640, 480);
     multiplexer.addProgramStream(99, metadata, 0, 0);
     int continuity[200] = {};
@@ -107,7 +107,7 @@ TEST_F(Multiplexer, CutsPayloadsOfAnySize) {
     EXPECT_EQ(send(102, 10), 0);
 }
 
-TEST_F(Multiplexer, AnnouncesStreamsAndTheirChanges) {
+TEST_F(Multiplexer, UpdatesTheProgramMapWhenAStreamIsAdded) {
     multiplexer.addProgramStream(201, video, 640, 480);
     tables(201);
     multiplexer.addProgramStream(299, metadata, 0, 0);
@@ -120,7 +120,7 @@ TEST_F(Multiplexer, AnnouncesStreamsAndTheirChanges) {
               "26 09 01 02 FF 4B 4C 56 41 00 0F 27 09 C0 01 E0 C0 00 10 C0 00 00 34 11 63 B9 FF ");
 }
 
-TEST_F(Multiplexer, CountsTheVersionsOfItsPrograms) {
+TEST_F(Multiplexer, IncrementsTheTableVersionWhenAProgramIsAdded) {
     multiplexer.addProgramStream(99, metadata, 0, 0);
     EXPECT_EQ(hex(tables(99).at(0).at(0).data() + 5, 12), "00 B0 0D 10 04 C1 00 00 03 E8 FF FE ");
     multiplexer.addProgramStream(401, video, 640, 480);
@@ -130,7 +130,7 @@ TEST_F(Multiplexer, CountsTheVersionsOfItsPrograms) {
 }
 
 /// A table never shares its PID with a stream, or with another table.
-TEST_F(Multiplexer, FindsEachTableAPidOfItsOwn) {
+TEST_F(Multiplexer, AssignsAUniquePidToEachTable) {
     const auto pids = [this] {
         std::vector<int> found;
         for (const auto& table : tables(99))
@@ -146,7 +146,7 @@ TEST_F(Multiplexer, FindsEachTableAPidOfItsOwn) {
     EXPECT_EQ(pids(), std::vector<int>({0, 8100, 8188, 8189}));
 }
 
-TEST_F(Multiplexer, ContinuesLongTablesInFurtherPackets) {
+TEST_F(Multiplexer, SplitsLongTablesIntoSeveralPackets) {
     for (int id = 101; id < 140; ++id)
         multiplexer.addProgramStream(id, id < 120 ? metadata : video, 640, 480);
     const auto packets = tables(130);

@@ -12,9 +12,9 @@ using Common::ByteArray;
 namespace {
 
 /// Without decoding.
-class PesDecode : public testing::Test {
+class PesDecoder : public testing::Test {
 protected:
-    PesDecode() { sender.open("127.0.0.1", "127.0.0.1", network.port()); }
+    PesDecoder() { sender.open("127.0.0.1", "127.0.0.1", network.port()); }
 
     /// A payload's transport packets.
     std::vector<ByteArray> packets(std::size_t size) {
@@ -52,7 +52,7 @@ protected:
 
 } // namespace
 
-TEST_F(PesDecode, GivesOnWholePayloadsOnly) {
+TEST_F(PesDecoder, ForwardsOnlyCompletePayloads) {
     constexpr int none = -1, last = -2;
     const struct {
         std::size_t size;
@@ -71,7 +71,7 @@ TEST_F(PesDecode, GivesOnWholePayloadsOnly) {
 }
 
 /// Though their headers don't tell how large they are, and the next one may take its time.
-TEST_F(PesDecode, GivesLargePayloadsOnAtOnce) {
+TEST_F(PesDecoder, ForwardsLargePayloadsWithoutWaitingForTheNext) {
     for (std::size_t size = 65'600; size < 65'600 + 184; ++size) {
         SCOPED_TRACE(size);
         const std::vector<ByteArray> all = packets(size);
@@ -83,7 +83,7 @@ TEST_F(PesDecode, GivesLargePayloadsOnAtOnce) {
 }
 
 /// They may come at any time and aren't counted.
-TEST_F(PesDecode, PassesOverPacketsWithoutContent) {
+TEST_F(PesDecoder, IgnoresPacketsWithoutPayload) {
     for (const ByteArray& packet : packets(1000)) {
         decoder.push(packet.data());
         ByteArray clock(188, 0xFF);

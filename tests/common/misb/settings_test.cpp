@@ -22,7 +22,7 @@ protected:
 
 } // namespace
 
-TEST_F(MisbSettings, ReadsValues) {
+TEST_F(MisbSettings, ReadsValuesOfEachSupportedType) {
     data.write("; for the lab\r\n"
                "[Decoder]\r\n"
                "EnableHardware=TRUE\r\n"
@@ -58,7 +58,7 @@ TEST_F(MisbSettings, ReadsValues) {
 }
 
 /// Nobody loses what stands in the file for being asked about a group that it lacks.
-TEST_F(MisbSettings, SavesOnlyWhatItUnderstoodWhole) {
+TEST_F(MisbSettings, RewritesTheFileOnlyIfItWasReadCompletely) {
     const struct {
         const char *before, *after;
     } cases[] = {
@@ -83,14 +83,14 @@ TEST_F(MisbSettings, SavesOnlyWhatItUnderstoodWhole) {
     }
 }
 
-TEST_F(MisbSettings, SharesAFileBetweenItsUsers) {
+TEST_F(MisbSettings, SharesLoadedValuesBetweenInstances) {
     data.write("[Decoder]\nA=1\n");
     Settings first(Settings::misbFile(), Settings::IniFormat);
     data.write("[Decoder]\nA=2\n");
     EXPECT_EQ(value("Decoder", "A", 0), 1);
 }
 
-TEST_F(MisbSettings, KeepsRegistryKeysAsFolders) {
+TEST_F(MisbSettings, CreatesFoldersForRegistryKeys) {
     {
         Settings registry("SOFTWARE\\Ventrock/MISB", Settings::RegistryFormat);
         registry.beginGroup("Decoder");
@@ -102,7 +102,7 @@ TEST_F(MisbSettings, KeepsRegistryKeysAsFolders) {
               "Could not open registry key \"file\". Not a directory");
 }
 
-TEST_F(MisbSettings, TellsWhatItDoesNotSupport) {
+TEST_F(MisbSettings, ReportsUnsupportedFormatsKeysAndTypes) {
     EXPECT_EQ(raisedText([] { Settings("a", 2); }), "Unsupported settings format.");
     EXPECT_EQ(raisedText([] { Settings("\\/", Settings::RegistryFormat); }),
               "Invalid registry path specified.");

@@ -64,7 +64,7 @@ protected:
 
 } // namespace
 
-TEST_F(LogTest, TimesRiseStrictlyAcrossThreads) {
+TEST_F(LogTest, AssignsIncreasingTimestampsAcrossThreads) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i)
         threads.emplace_back([this] {
@@ -84,7 +84,7 @@ TEST_F(LogTest, TimesRiseStrictlyAcrossThreads) {
     EXPECT_EQ(old.timestamp, output->items[799].timestamp + 10);
 }
 
-TEST_F(LogTest, FollowsAClockThatWasSetBack) {
+TEST_F(LogTest, UsesTheCurrentTimeAfterTheClockIsSetBack) {
     Log::Item beforeTheStep{.timestamp = Timestamp::now() + 3'600 * Timestamp::ticksPerSecond}, after, next;
     log->write(beforeTheStep);
     log->write(after);
@@ -93,7 +93,7 @@ TEST_F(LogTest, FollowsAClockThatWasSetBack) {
     EXPECT_GT(next.timestamp, after.timestamp);
 }
 
-TEST_F(LogTest, DropsUnknownLevels) {
+TEST_F(LogTest, DiscardsItemsWithUnknownLevels) {
     for (const int level : {-1, 0, 1, 2, 3}) {
         Log::Item item{.level = level};
         log->write(item);
@@ -103,7 +103,7 @@ TEST_F(LogTest, DropsUnknownLevels) {
     EXPECT_STREQ(Log::levelName(-1).c_str(), "ERR");
 }
 
-TEST_F(LogTest, ErrorsAreLoggedOnceWithTheirPlaceAndThenThrown) {
+TEST_F(LogTest, RaiseLogsTheErrorWithItsSourceLocationAndThrowsIt) {
     std::vector<std::string> received;
     log->setListener([&](const Log::Item& item) {
         received.push_back(item.message.c_str());
@@ -130,7 +130,7 @@ TEST_F(LogTest, ErrorsAreLoggedOnceWithTheirPlaceAndThenThrown) {
     EXPECT_THAT(received, ElementsAre("Frame 7 is lost."));
 }
 
-TEST_F(LogTest, AModuleHasNoLogButItsExceptionsArrive) {
+TEST_F(LogTest, ModulesHaveNoLogButCanThrowToTheProgram) {
     Log::setInstance(log);
     void* module = dlopen(LOG_PROBE, RTLD_NOW | RTLD_LOCAL);
     ASSERT_TRUE(module) << dlerror();
@@ -140,7 +140,7 @@ TEST_F(LogTest, AModuleHasNoLogButItsExceptionsArrive) {
     EXPECT_TRUE(output->items.empty());
 }
 
-TEST(LogDebugOutput, IsAddedOnlyForTheWordTrue) {
+TEST(LogDebugOutput, IsEnabledOnlyIfTheEnvironmentVariableIsTrue) {
     const auto printed = [](const char* value) {
         setenv("VRQ_ENABLE_DEBUG_LOGGING", value, 1);
         Log log("main");
@@ -154,7 +154,7 @@ TEST(LogDebugOutput, IsAddedOnlyForTheWordTrue) {
     EXPECT_EQ(printed("1"), "");
 }
 
-TEST(LogDebugOutput, NamesTheWholeSourcePath) {
+TEST(LogDebugOutput, PrintsTheSourcePathAndLine) {
     LogDebugOutput output(false);
     testing::internal::CaptureStderr();
     output.write({Log::Error, "common/a.cpp", 7, Timestamp(), "text"});
@@ -162,7 +162,7 @@ TEST(LogDebugOutput, NamesTheWholeSourcePath) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "common/a.cpp(7): ERR text\nERR text\n");
 }
 
-TEST(LogDebugOutput, WaitsForNoReader) {
+TEST(LogDebugOutput, DoesNotBlockIfStandardErrorIsNotRead) {
     int pipe[2];
     ASSERT_EQ(::pipe(pipe), 0);
     ::close(pipe[0]);
@@ -181,7 +181,7 @@ TEST(LogDebugOutput, WaitsForNoReader) {
         ::close(file);
 }
 
-TEST_F(LogFileTest, WritesTheLinesThatTheLogPaneReads) {
+TEST_F(LogFileTest, WritesLinesInTheFormatOfTheLogPane) {
     setenv("TZ", "UTC", 1);
     {
         LogFile file(path, 0, true, false);
@@ -196,7 +196,7 @@ TEST_F(LogFileTest, WritesTheLinesThatTheLogPaneReads) {
                                "1970-01-01 00:00:00.000000 \2ERR \2later run\r\n");
 }
 
-TEST_F(LogFileTest, StartsAfreshOnlyAboveItsCap) {
+TEST_F(LogFileTest, BacksUpAndEmptiesTheFileAboveTheSizeLimit) {
     LogFile file(path, 100, false, false);
     write(file, std::string(100 - 35, 'a')); // exactly at the cap
     EXPECT_EQ(fs::file_size(path), 100u);
@@ -207,7 +207,7 @@ TEST_F(LogFileTest, StartsAfreshOnlyAboveItsCap) {
     EXPECT_THAT(contentOf(folder / "ostrel_log_backup.txt"), testing::Not(HasSubstr("second")));
 }
 
-TEST_F(LogFileTest, KeepsItsLinesWhenTheyCantBeCopied) {
+TEST_F(LogFileTest, KeepsTheFileIfItCannotBeArchived) {
     LogFile file(path, 10, false, true);
     std::ofstream(folder / "Archive") << "in the way";
     write(file, "first");
@@ -222,7 +222,7 @@ TEST_F(LogFileTest, KeepsItsLinesWhenTheyCantBeCopied) {
     EXPECT_THAT(contentOf(copy), testing::AllOf(HasSubstr("first"), HasSubstr("third")));
 }
 
-TEST_F(LogFileTest, LeavesNoPartOfALineOnAFullDisk) {
+TEST_F(LogFileTest, WritesNoPartialLineIfTheDiskIsFull) {
     LogFile file(path, 0, false, false);
     write(file, "first");
     {
@@ -234,7 +234,7 @@ TEST_F(LogFileTest, LeavesNoPartOfALineOnAFullDisk) {
     EXPECT_THAT(contentOf(path), testing::AllOf(HasSubstr("first\r\n"), EndsWith("third\r\n")));
 }
 
-TEST_F(LogFileTest, BeginsAnewWhenItsFileIsDeleted) {
+TEST_F(LogFileTest, CreatesANewFileIfTheOldOneIsDeleted) {
     LogFile file(path, 0, false, false);
     write(file, "first");
     fs::remove(path);
@@ -242,7 +242,7 @@ TEST_F(LogFileTest, BeginsAnewWhenItsFileIsDeleted) {
     EXPECT_THAT(contentOf(path), EndsWith("second\r\n"));
 }
 
-TEST_F(LogFileTest, StaysClosedWithoutAFolder) {
+TEST_F(LogFileTest, CreatesNoFileForARelativePath) {
     LogFile file("relative/log.txt", 0, false, false);
     write(file, "text");
     EXPECT_FALSE(fs::exists("relative"));

@@ -39,7 +39,7 @@ using ProfileFileTest = FolderTest;
 
 } // namespace
 
-TEST(Text, TruncatesBetweenCharacters) {
+TEST(TextConversion, TruncatesOnlyBetweenCharacters) {
     const struct {
         std::size_t capacity;
         std::u16string wide;
@@ -62,7 +62,7 @@ TEST(Text, TruncatesBetweenCharacters) {
     EXPECT_EQ(narrow[0], 'x');
 }
 
-TEST(Mutex, NestsForItsOwnerOnly) {
+TEST(Mutex, AllowsRecursiveLockingByItsOwnerOnly) {
     const Mutex mutex;
     mutex.lock();
     { const Mutex::ScopedLock nested(mutex); }
@@ -72,7 +72,7 @@ TEST(Mutex, NestsForItsOwnerOnly) {
     other.get();
 }
 
-TEST(Stopwatch, CountsRunningPhasesOnly) {
+TEST(Stopwatch, MeasuresOnlyTheTimeWhileItIsRunning) {
     const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(5)); };
     Stopwatch stopwatch;
     EXPECT_TRUE(stopwatch.hasElapsed(1e9));
@@ -99,14 +99,14 @@ TEST(Stopwatch, CountsRunningPhasesOnly) {
     EXPECT_EQ(stopwatch.elapsedTicks(), 0);
 }
 
-TEST(System, FolderPartOfAPath) {
+TEST(System, DirectoryOfReturnsTheFolderPartOfAPath) {
     for (const auto& [path, directory] :
          {std::pair("C:\\a\\b.txt", "C:\\a"), std::pair("/a/b.txt", "/a"), std::pair("b.txt", ""),
           std::pair("\\b.txt", ""), std::pair("C:\\logs/a.txt", "C:")})
         EXPECT_EQ(System::directoryOf(path), directory);
 }
 
-TEST_F(SystemTest, MakesFoldersWithTheirParents) {
+TEST_F(SystemTest, CreatesDirectoriesIncludingTheirParents) {
     EXPECT_TRUE(System::createDirectory(folder + "a/b/"));
     EXPECT_TRUE(System::createDirectory(folder + "a/b"));
     std::ofstream(folder + "file") << "in the way";
@@ -116,7 +116,7 @@ TEST_F(SystemTest, MakesFoldersWithTheirParents) {
     EXPECT_FALSE(System::createDirectory(""));
 }
 
-TEST(System, ErrorTexts) {
+TEST(System, ReturnsAMessageForEachErrorCode) {
     EXPECT_STREQ(System::windowsErrorText(ENOENT).c_str(), "No such file or directory");
     EXPECT_STREQ(System::windowsErrorText(-1).c_str(), "Unknown Windows error code (4294967295).");
     EXPECT_EQ(File::errorText(0), "Unknown error");
@@ -125,7 +125,7 @@ TEST(System, ErrorTexts) {
     EXPECT_EQ(File::errorText(99999), "Unknown error # 99999");
 }
 
-TEST_F(FileTest, WritesAtMostTheLimit) {
+TEST_F(FileTest, WriteBufferPartWritesAtMostTheGivenLimit) {
     const std::string bytes(100, 'x');
     const BufferHandle buffer = Buffer::create(bytes.data(), bytes.size());
     File::writeBufferPart(folder + "new/part", buffer, 10);
@@ -134,7 +134,7 @@ TEST_F(FileTest, WritesAtMostTheLimit) {
     EXPECT_EQ(contentOf("new/part"), bytes);
 }
 
-TEST_F(FileTest, KeepsTheOldFileWhenTheNewOneCantBeWritten) {
+TEST_F(FileTest, KeepsTheOldContentIfWritingFails) {
     const std::string bytes(100, 'x');
     File::writeBuffer(folder + "old", Buffer::create("old", 3));
     const std::string error = raisedText([&] {
@@ -147,7 +147,7 @@ TEST_F(FileTest, KeepsTheOldFileWhenTheNewOneCantBeWritten) {
                 testing::HasSubstr("directory"));
 }
 
-TEST_F(ProfileFileTest, ReadsWhatPeopleWrite) {
+TEST_F(ProfileFileTest, ReadsManuallyEditedFiles) {
     std::ofstream(folder + "a.ini") << "; Font=comment\r\n"
                                        "Red=1\r\n"
                                        "[ Font ]\r\n"
@@ -166,7 +166,7 @@ TEST_F(ProfileFileTest, ReadsWhatPeopleWrite) {
     EXPECT_EQ(ProfileFile(folder + "absent").readText("Font", "Name", "fallback"), "fallback");
 }
 
-TEST_F(ProfileFileTest, ChangesOneLineAndKeepsTheRest) {
+TEST_F(ProfileFileTest, WritesAValueWithoutChangingOtherLines) {
     const ProfileFile file(folder + "new/a.ini");
     EXPECT_TRUE(file.writeText("One", "a", "1"));
     EXPECT_TRUE(file.writeText("Two", "a", "2"));
@@ -178,7 +178,7 @@ TEST_F(ProfileFileTest, ChangesOneLineAndKeepsTheRest) {
     EXPECT_EQ(file.readText("One", "b", ""), " 'x' ");
 }
 
-TEST_F(ProfileFileTest, TakesOnlySoundBlocks) {
+TEST_F(ProfileFileTest, ReadsBlocksOnlyIfSizeAndChecksumMatch) {
     const ProfileFile file(folder + "a.ini");
     const std::uint8_t block[] = {0xFF, 1, 2};
     EXPECT_TRUE(file.writeBlock("One", "a", block, 3));
@@ -194,7 +194,7 @@ TEST_F(ProfileFileTest, TakesOnlySoundBlocks) {
     }
 }
 
-TEST_F(SystemTest, TheUsersFolderStaysWhenTheSystemNamesAnother) {
+TEST_F(SystemTest, KeepsUsingTheDocumentsFolderThatHasTheSettings) {
     const fs::path home = temporary.path().toStdString();
     qputenv("XDG_CONFIG_HOME", temporary.path().toLocal8Bit());
     const auto folderWhenNamed = [&](const char* name) {
@@ -220,7 +220,7 @@ TEST_F(SystemTest, TheUsersFolderStaysWhenTheSystemNamesAnother) {
     qunsetenv("XDG_CONFIG_HOME");
 }
 
-TEST_F(ProfileFileTest, APlainNameLiesInTheUsersConfigFolder) {
+TEST_F(ProfileFileTest, LooksForNamesWithoutAFolderInTheConfigFolder) {
     EXPECT_EQ(ProfileFile("a.ini").path(),
               System::userFolder().c_str() + std::string("/Ventrock/Ostrel/Config/a.ini"));
 }

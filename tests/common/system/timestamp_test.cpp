@@ -17,7 +17,7 @@ Timestamp afternoon(std::int64_t ticks) {
     return Timestamp(133'549'815'090'000'000 + ticks);
 }
 
-class TimeZone : public testing::Test {
+class LocalTime : public testing::Test {
 protected:
     void TearDown() override {
         unsetenv("TZ");
@@ -27,7 +27,7 @@ protected:
 
 } // namespace
 
-TEST(Timestamp, RoundsHalfUpAtTheLastShownDigit) {
+TEST(Timestamp, RoundsHalfUpToTheRequestedPrecision) {
     const struct {
         Timestamp time;
         unsigned precision;
@@ -50,14 +50,14 @@ TEST(Timestamp, RoundsHalfUpAtTheLastShownDigit) {
     EXPECT_THROW(Timestamp(0).roundedTicks(7), GeneralException);
 }
 
-TEST(Timestamp, OtherTextForms) {
+TEST(Timestamp, FormatsDayOfYearAndJulianDate) {
     EXPECT_STREQ(Timestamp(133'485'407'999'996'000).toUtcDayOfYearString(1).c_str(), "Day 1 - 00:00:00.0");
     EXPECT_STREQ(afternoon(0).toUtcDayOfYearString(0).c_str(), "Day 75 - 13:05:09");
     EXPECT_STREQ(Timestamp(0).toJulianDateString(1).c_str(), "2305813.5");
     EXPECT_STREQ(Timestamp(Timestamp::unixEpoch).toJulianDateString(3).c_str(), "2440587.500");
 }
 
-TEST(Timestamp, CalendarFieldsComeBack) {
+TEST(Timestamp, ConvertsToUtcDateFieldsAndBack) {
     const DateTime time = afternoon(1'234'567).toUtcDateTime();
     EXPECT_EQ(time.yearsSince1900, 124);
     EXPECT_EQ(time.month, 2);
@@ -70,7 +70,7 @@ TEST(Timestamp, CalendarFieldsComeBack) {
     EXPECT_THROW(Timestamp(-1).toUtcDateTime(), std::out_of_range);
 }
 
-TEST(Timestamp, RefusesOnlyWrongDates) {
+TEST(Timestamp, RejectsInvalidDatesButAcceptsExcessHours) {
     const auto at = [](int year, int month, int day, int hours) {
         return Timestamp::fromUtcDateTime(
             {.hour = hours, .day = day, .month = month - 1, .yearsSince1900 = year - 1900});
@@ -83,7 +83,7 @@ TEST(Timestamp, RefusesOnlyWrongDates) {
     EXPECT_THROW(at(2024, 1, 257, 0), GeneralException);
 }
 
-TEST_F(TimeZone, LocalTimeGoesBothWays) {
+TEST_F(LocalTime, ConvertsToUtcAndBack) {
     const Timestamp time = afternoon(0);
     for (const auto& [zone, bias, text] : {std::tuple("XYZ-5:30", -330, "2024-03-15 18:35:09"),
                                            std::tuple("XYZ8", 480, "2024-03-15 05:05:09")}) {
@@ -96,7 +96,7 @@ TEST_F(TimeZone, LocalTimeGoesBothWays) {
     EXPECT_TRUE(Timestamp(0).toLocalString(0).empty());
 }
 
-TEST_F(TimeZone, SummerKeepsItsHourInWinter) {
+TEST_F(LocalTime, AppliesDaylightSavingTimeOnlyToSummerDates) {
     const auto utc = [](int month, int day, int hours, int minute) {
         return Timestamp::fromUtcDateTime(
             {.minute = minute, .hour = hours, .day = day, .month = month - 1, .yearsSince1900 = 126});
@@ -125,7 +125,7 @@ TEST_F(TimeZone, SummerKeepsItsHourInWinter) {
     }
 }
 
-TEST(DateTime, RoundingNeverReachesTheDate) {
+TEST(DateTime, RoundingNeverChangesTheDate) {
     DateTime time{.second = 59, .minute = 59, .hour = 22, .day = 7, .milliseconds = 999, .microseconds = 700};
     time.roundToMilliseconds();
     EXPECT_EQ(time.hour, 23);
@@ -141,7 +141,7 @@ TEST(DateTime, RoundingNeverReachesTheDate) {
     EXPECT_EQ(time.microseconds, 0);
 }
 
-TEST(TimeSpan, Texts) {
+TEST(TimeSpan, IsFormattedWithOrWithoutDays) {
     const auto span = [](std::int64_t ticks) { return TimeSpan(afternoon(0), afternoon(ticks)); };
     const struct {
         TimeSpan span;

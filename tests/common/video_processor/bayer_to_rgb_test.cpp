@@ -145,7 +145,7 @@ void compareWithReference(int format, int depth, int width, int height) {
 
 } // namespace
 
-TEST(BayerToRgb, VectorsGiveTheResultsOfTheFormulas) {
+TEST(BayerToRgb, MatchesTheReferenceOnEveryInstructionSet) {
     onEveryTarget([] {
         for (int format = 1; format <= 4; ++format)
             for (const int depth : {8, 9, 12, 16}) {
@@ -157,7 +157,7 @@ TEST(BayerToRgb, VectorsGiveTheResultsOfTheFormulas) {
     });
 }
 
-TEST(BayerToRgb, KnownPixels) {
+TEST(BayerToRgb, ProducesTheExpectedColorsForKnownPixels) {
     const FrameHandle small = testFrame(VideoFormat::BayerGrbg, 8, 3, 3, 2, {10, 20, 11, 30, 40, 31});
     EXPECT_EQ(pixelsOf(convert(24, small, false)),
               (Pixels{20, 10, 30, 20, 10, 30, 20, 11, 31, 20, 40, 30, 20, 40, 30, 20, 40, 31}));
@@ -176,7 +176,7 @@ TEST(BayerToRgb, KnownPixels) {
     EXPECT_EQ(pixel(5, 5), (Pixels{63, 0, 0}));
 }
 
-TEST(BayerToRgb, BandsJoinWithoutSeams) {
+TEST(BayerToRgb, ProducesNoSeamsBetweenBands) {
     // Interior pixels don't depend on the bands; the source stays as it was.
     const int width = 70, height = 101;
     const Pixels samples = noise(width * height);
@@ -192,7 +192,7 @@ TEST(BayerToRgb, BandsJoinWithoutSeams) {
     EXPECT_EQ(result->getFrameNumber(), frame->getFrameNumber());
 }
 
-TEST(BayerToRgb, OrderMayBeGivenAndColourFramesAreCopied) {
+TEST(BayerToRgb, AcceptsAnExplicitBayerOrderAndCopiesColorFrames) {
     const Pixels samples = {10, 20, 30, 40};
     const std::int32_t rggb = 3;
     const FrameHandle plain = testFrame(VideoFormat::Monochrome, 8, 2, 2, 2, samples);
@@ -206,7 +206,7 @@ TEST(BayerToRgb, OrderMayBeGivenAndColourFramesAreCopied) {
     EXPECT_TRUE(copy->getDataType()->equals(colours->getDataType()));
 }
 
-TEST(BayerToRgb, RefusesWhatItCannotConvert) {
+TEST(BayerToRgb, RejectsUnsupportedFrames) {
     const auto frame = [](VideoFormat format, unsigned depth, unsigned width, unsigned stride,
                           unsigned height) {
         return testFrame(format, depth, width, stride, height, Pixels(stride * height));

@@ -22,7 +22,7 @@ Pixels everyWord() {
 
 } // namespace
 
-TEST(BitDepth, ShiftsEverySampleOfTheFormatInPlace) {
+TEST(BitDepth, ShiftsTheSamplesOfEachFormatInPlace) {
     const struct {
         VideoFormat format;
         unsigned depth, width;
@@ -50,7 +50,7 @@ TEST(BitDepth, ShiftsEverySampleOfTheFormatInPlace) {
     }
 }
 
-TEST(BitDepth, ScalesSixteenBitsToEight) {
+TEST(BitDepth, Scales16BitSamplesTo8Bits) {
     const FrameHandle frame = testFrame(VideoFormat::Monochrome, 16, 256, 513, 256, everyWord());
     onEveryTarget([&] {
         const Pixels result = pixelsOf(convertTo8Bit(frame));
@@ -60,7 +60,7 @@ TEST(BitDepth, ScalesSixteenBitsToEight) {
     });
 }
 
-TEST(BitDepth, ReducesAsShiftAndScaleWouldWithoutTouchingTheFrame) {
+TEST(BitDepth, ReducesLikeShiftingAndScalingButInANewFrame) {
     onEveryTarget([&] {
         for (const unsigned width : testWidths)
             for (const unsigned depth : {9u, 12u, 16u}) {
@@ -81,13 +81,13 @@ TEST(BitDepth, ReducesAsShiftAndScaleWouldWithoutTouchingTheFrame) {
     });
 }
 
-TEST(BitDepth, ScalesSignedSamplesOf32Bits) {
+TEST(BitDepth, ScalesSigned32BitSamplesTo8Bits) {
     const FrameHandle frame =
         testFrame(VideoFormat::Monochrome, 24, 3, 12, 1, {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0x7F, 0, 0, 0, 0x80});
     EXPECT_EQ(pixelsOf(convertTo8Bit(frame)), (Pixels{128, 255, 0}));
 }
 
-TEST(BitDepth, RefusesWhatItCannotScale) {
+TEST(BitDepth, RejectsUnsupportedFrames) {
     const struct {
         VideoFormat format;
         unsigned depth, stride;
@@ -108,7 +108,7 @@ TEST(BitDepth, RefusesWhatItCannotScale) {
     EXPECT_EQ(raisedText([] { shiftSamples({}, 1); }), "Can't process empty frame.");
 }
 
-TEST(BitDepth, WidensEightBitsToSixteen) {
+TEST(BitDepth, Converts8BitSamplesTo16Bits) {
     const struct {
         VideoFormat before, after;
         unsigned depth, depthAfter, samples;
@@ -154,7 +154,7 @@ TEST(BitDepth, WidensEightBitsToSixteen) {
     EXPECT_EQ(raisedText([] { convertTo16Bit({}); }), "Can't process empty frame.");
 }
 
-TEST(BitDepth, Rgb48BecomesRgb24WhateverItsOrder) {
+TEST(BitDepth, ConvertsRgb48AndBgr48ToRgb24) {
     // Two rows of one pixel, with two bytes of padding.
     const Pixels pixels = words({0, 32768, 65535, 7, 65535, 0, 128, 7});
     const struct {
@@ -174,7 +174,7 @@ TEST(BitDepth, Rgb48BecomesRgb24WhateverItsOrder) {
     EXPECT_EQ(getVideoFormat(bgr->getDataType()), VideoFormat::Bgr24);
 }
 
-TEST(BitDepth, RedAndBlueChangePlacesInANewFrame) {
+TEST(BitDepth, SwapsRedAndBlueInANewFrame) {
     const FrameHandle bgr24 = testFrame(VideoFormat::Bgr24, 24, 1, 4, 2, {10, 20, 30, 0, 1, 2, 3, 0});
     const FrameHandle rgb24 = swapRedBlue(bgr24);
     const std::uint8_t* pixels = rgb24->getBuffer()->getData();

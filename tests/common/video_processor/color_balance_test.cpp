@@ -41,7 +41,7 @@ Conversion::Sequence sequence(const std::string& steps) {
 
 } // namespace
 
-TEST(ColorBalance, GainsBringRedAndBlueToGreen) {
+TEST(ColorBalance, CalculatesGainsThatMatchRedAndBlueToGreen) {
     const struct {
         VideoFormat format;
         std::vector<std::uint8_t> pixel;
@@ -61,7 +61,7 @@ TEST(ColorBalance, GainsBringRedAndBlueToGreen) {
     }
 }
 
-TEST(ColorBalance, RefusesFramesItCantMeasure) {
+TEST(ColorBalance, RejectsFramesItCannotMeasure) {
     const auto measure = [](FrameHandle frame) { return raisedText([&] { GainSettings gains(frame); }); };
     EXPECT_EQ(measure(colorFrame(VideoFormat::Monochrome, {1})), "Unsupported data type.");
     EXPECT_EQ(measure(colorFrame(VideoFormat::BayerGrbg, {1})), "Unsupported data type.");
@@ -91,7 +91,7 @@ TEST(ColorBalance, ReplacesTheLastBalancingStep) {
     }
 }
 
-TEST(ColorBalance, BalanceOfABlackFrameCanBeStored) {
+TEST(ColorBalance, CanStoreTheBalanceOfABlackFrame) {
     const GainSettings gains(colorFrame(VideoFormat::Rgb24, {0, 0, 0}));
     const Conversion::Sequence balanced =
         BalancedConversion(CleanConversion(), ConversionSettings(gains).settings()).conversion();
@@ -102,7 +102,7 @@ TEST(ColorBalance, BalanceOfABlackFrameCanBeStored) {
     EXPECT_TRUE(restored == balanced);
 }
 
-TEST(ColorBalance, NamesTheGainOfEachPlane) {
+TEST(ColorBalance, NamesGainSettingsAndRejectsInvalidPlanes) {
     EXPECT_EQ(Lut::gainSettingName(""), "Gain");
     EXPECT_EQ(raisedText([] { Lut::planeGainSettingName(3); }),
               "Invalid plane index for color lut conversion settings");

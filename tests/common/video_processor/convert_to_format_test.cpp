@@ -22,12 +22,12 @@ void expectNear(double value, std::uint8_t actual) {
 
 } // namespace
 
-TEST(ConvertToFormat, GivesBackAFrameThatHasTheFormat) {
+TEST(ConvertToFormat, ReturnsTheSameFrameIfTheFormatMatches) {
     const FrameHandle frame = testFrame(VideoFormat::Rgb48, 48, 1, 6, 1, Pixels(6));
     EXPECT_EQ(convertToFormat(frame, VideoFormat::Rgb48), frame);
 }
 
-TEST(ConvertToFormat, ExchangesTheOrderInPlace) {
+TEST(ConvertToFormat, ReordersChannelsInPlace) {
     const struct {
         VideoFormat from, to;
         unsigned depth, width;
@@ -53,7 +53,7 @@ TEST(ConvertToFormat, ExchangesTheOrderInPlace) {
     }
 }
 
-TEST(ConvertToFormat, DeepGrayBecomesColorWithoutTouchingTheSource) {
+TEST(ConvertToFormat, Converts12BitGrayToColorInANewFrame) {
     const Pixels pixels = words({0x0ABC, 0xFFFF, 0x0FFF, 0xFFFF});
     for (const VideoFormat target : {VideoFormat::Rgb24, VideoFormat::Bgr24}) {
         const FrameHandle frame = testFrame(VideoFormat::Monochrome, 12, 1, 4, 2, pixels);
@@ -64,7 +64,7 @@ TEST(ConvertToFormat, DeepGrayBecomesColorWithoutTouchingTheSource) {
     }
 }
 
-TEST(ConvertToFormat, GrayWeighsColorsByTheirLabel) {
+TEST(ConvertToFormat, WeightsEachColorCorrectlyWhenConvertingToGray) {
     const struct {
         VideoFormat format;
         unsigned pixelBytes, red, blue;
@@ -89,7 +89,7 @@ TEST(ConvertToFormat, GrayWeighsColorsByTheirLabel) {
     });
 }
 
-TEST(ConvertToFormat, RedBecomesRedInYuv420) {
+TEST(ConvertToFormat, ConvertsRedToTheExpectedYuv420Values) {
     const Pixels red = {255, 0, 0, 255, 0, 0, 255, 0, 0, 255, 0, 0};
     const FrameHandle frame = testFrame(VideoFormat::Rgb24, 24, 2, 6, 2, red);
     EXPECT_EQ(pixelsOf(convertToFormat(frame, VideoFormat::Yuv420SemiPlanar)),
@@ -98,7 +98,7 @@ TEST(ConvertToFormat, RedBecomesRedInYuv420) {
 }
 
 // Padding on every row, odd sizes, and each way back: all pixels are there and in their place.
-TEST(ConvertToFormat, ColorsSurviveYuv420) {
+TEST(ConvertToFormat, PreservesColorsWhenConvertingToYuv420AndBack) {
     onEveryTarget([] {
         for (const unsigned width : testWidths)
             for (const unsigned height : {1u, 2u, 5u})
@@ -133,7 +133,7 @@ TEST(ConvertToFormat, ColorsSurviveYuv420) {
     });
 }
 
-TEST(ConvertToFormat, PlanesOfFormat18BecomeColorsAndYuv422) {
+TEST(ConvertToFormat, ConvertsPlanarYuv420ToColorAndYuv422) {
     // Two blocks side by side and an odd column and row.
     const Pixels planes = {100, 101, 102, 103, 104, 110, 111, 112, 113, 114,
                            120, 121, 122, 123, 124, 90,  160, 150, 70};
@@ -155,7 +155,7 @@ TEST(ConvertToFormat, PlanesOfFormat18BecomeColorsAndYuv422) {
     }
 }
 
-TEST(ConvertToFormat, GrayGoesToYuv420AndBack) {
+TEST(ConvertToFormat, ConvertsGrayToYuv420AndBack) {
     const struct {
         unsigned depth, width, stride;
         Pixels pixels, gray;
@@ -180,7 +180,7 @@ TEST(ConvertToFormat, GrayGoesToYuv420AndBack) {
         }
 }
 
-TEST(ConvertToFormat, BayerKeepsItsMosaicInMonochrome) {
+TEST(ConvertToFormat, KeepsTheBayerMosaicWhenConvertingToMonochrome) {
     const FrameHandle flat = testFrame(VideoFormat::BayerRggb, 8, 2, 2, 2, {1, 2, 3, 4});
     EXPECT_EQ(convertToFormat(flat, VideoFormat::Monochrome), flat);
 
@@ -192,7 +192,7 @@ TEST(ConvertToFormat, BayerKeepsItsMosaicInMonochrome) {
     EXPECT_EQ(pixelsOf(deep), pixels);
 }
 
-TEST(ConvertToFormat, MosaicBecomesColor) {
+TEST(ConvertToFormat, ConvertsBayerFramesToRgbAndBgr) {
     // Red alone: every pixel is red, at the place that the target says.
     const FrameHandle frame = testFrame(VideoFormat::BayerRggb, 8, 4, 4, 4,
                                         {200, 0, 200, 0, 0, 0, 0, 0, 200, 0, 200, 0, 0, 0, 0, 0});
@@ -200,7 +200,7 @@ TEST(ConvertToFormat, MosaicBecomesColor) {
     EXPECT_EQ(row(convertToFormat(frame, VideoFormat::Bgr24), 0)[2], 200);
 }
 
-TEST(ConvertToFormat, RefusalsNameBothFormats) {
+TEST(ConvertToFormat, ErrorsNameTheSourceAndTargetFormats) {
     const struct {
         FrameHandle frame;
         VideoFormat target;

@@ -19,7 +19,7 @@ FrameHandle fields(unsigned height) {
     return frame;
 }
 
-TEST(Deinterlace, WeavesTheRowsOfBothFields) {
+TEST(Deinterlace, InterleavesTheRowsOfBothFields) {
     const FrameHandle frame = VideoProcessor::deinterlace(fields(7));
     EXPECT_FALSE(getInterlaced(frame->getDataType()));
     std::vector<unsigned> rows;
@@ -28,7 +28,7 @@ TEST(Deinterlace, WeavesTheRowsOfBothFields) {
     EXPECT_THAT(rows, ElementsAre(0, 4, 1, 5, 2, 6));
 }
 
-TEST(Deinterlace, LeavesTelevisionsExtraRowsOut) {
+TEST(Deinterlace, RemovesTheExtraRowsOfAnalogVideo) {
     for (const auto& [before, after] :
          {std::pair(482U, 480U), std::pair(487U, 480U), std::pair(578U, 576U), std::pair(480U, 480U)})
         EXPECT_EQ(getHeight(VideoProcessor::deinterlace(fields(before))->getDataType()), after);

@@ -58,10 +58,10 @@ struct CalibrationFile {
     }
 };
 
-class NucTest : public testing::Test {
+class NucCalibrationTest : public testing::Test {
 protected:
-    NucTest() { std::filesystem::remove_all(folder); }
-    ~NucTest() override { std::filesystem::remove_all(folder); }
+    NucCalibrationTest() { std::filesystem::remove_all(folder); }
+    ~NucCalibrationTest() override { std::filesystem::remove_all(folder); }
 
     void calibrate(const FrameHandle& dark, const FrameHandle& light) {
         Nuc::calibrate(set(dark), set(light), true, true, gainPath, offsetPath);
@@ -78,7 +78,7 @@ protected:
 
 } // namespace
 
-TEST_F(NucTest, SupportsEvenDepthsOfMonochromeAndBayer) {
+TEST_F(NucCalibrationTest, SupportsMonochromeAndBayerWithEvenBitDepths) {
     const auto supported = [](unsigned bitDepth, VideoFormat format) {
         return Nuc::isSupportedDataType(VideoDataType::create(bitDepth, 4, 8, 4, format));
     };
@@ -91,7 +91,7 @@ TEST_F(NucTest, SupportsEvenDepthsOfMonochromeAndBayer) {
     EXPECT_FALSE(Nuc::isSupportedDataType({}));
 }
 
-TEST_F(NucTest, OffsetsAreOnATenBitScale) {
+TEST_F(NucCalibrationTest, StoresOffsetsOnA10BitScale) {
     const struct {
         unsigned bitDepth;
         int word;
@@ -111,7 +111,7 @@ TEST_F(NucTest, OffsetsAreOnATenBitScale) {
     }
 }
 
-TEST_F(NucTest, GainsBringPixelsToTheBrightestThatDoesNotStandOut) {
+TEST_F(NucCalibrationTest, CalculatesGainsRelativeToTheBrightestNonOutlier) {
     // The mean is 82.5: 130 stands out. A tenth of the light would need a gain above 8.
     calibrate(frame(8, 12, std::vector<unsigned>(12, 0)),
               frame(8, 12, {100, 100, 100, 100, 100, 100, 100, 100, 130, 10, 0, 50}));
@@ -120,7 +120,7 @@ TEST_F(NucTest, GainsBringPixelsToTheBrightestThatDoesNotStandOut) {
     EXPECT_THAT(offsets().words, testing::Each(0));
 }
 
-TEST_F(NucTest, EachColourHasItsOwnReference) {
+TEST_F(NucCalibrationTest, CalculatesGainsForEachBayerColorSeparately) {
     const struct {
         VideoFormat format;
         std::string cell;
@@ -144,7 +144,7 @@ TEST_F(NucTest, EachColourHasItsOwnReference) {
     }
 }
 
-TEST_F(NucTest, ExtremeValuesStayWithinTheirWords) {
+TEST_F(NucCalibrationTest, ClampsExtremeOffsetsTo16Bits) {
     // The hot pixel is less bright in the light than its offset takes away.
     calibrate(frame(8, 8, {0, 0, 0, 0, 0, 0, 0, 255}), frame(8, 8, {100, 100, 100, 100, 100, 100, 100, 0}));
     EXPECT_THAT(offsets().words, ElementsAre(16320, 16320, 16320, 16320, 16320, 16320, 16320, -32768));
@@ -154,7 +154,7 @@ TEST_F(NucTest, ExtremeValuesStayWithinTheirWords) {
     EXPECT_THAT(offsets().words, ElementsAre(-32640, -32640, -32640, 32767));
 }
 
-TEST_F(NucTest, RefusesFramesThatDontBelongTogether) {
+TEST_F(NucCalibrationTest, RejectsIncompleteOrMismatchedFrames) {
     const FrameHandle good = frame(8, 2, {1, 2, 3, 4}), wide = frame(8, 4, {1, 2, 3, 4}),
                       deep = frame(10, 2, {1, 2, 3, 4}), odd = frame(9, 2, {1, 2, 3, 4}),
                       bayer = frame(8, 2, {1, 2, 3, 4}, VideoFormat::BayerGrbg);
@@ -176,7 +176,7 @@ TEST_F(NucTest, RefusesFramesThatDontBelongTogether) {
     EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
-TEST_F(NucTest, FindsBrightDarkPixelsThenDarkLightOnes) {
+TEST_F(NucCalibrationTest, FindsBrightPixelsInDarkFramesAndDarkOnesInLightFrames) {
     const auto find = [](unsigned bitDepth, std::vector<unsigned> dark, std::vector<unsigned> light,
                          int limit) {
         return Nuc::findSensorDefects(frame(bitDepth, 2, dark, VideoFormat::Monochrome, 1),
@@ -202,7 +202,7 @@ TEST_F(NucTest, FindsBrightDarkPixelsThenDarkLightOnes) {
               "Dark and light frames have different heights.");
 }
 
-TEST_F(NucTest, WritesDefectsAsText) {
+TEST_F(NucCalibrationTest, WritesDefectsAsText) {
     const auto info = boost::make_shared<Nuc::SensorDefectInfo>();
     info->width = 640;
     info->height = 480;
@@ -211,7 +211,7 @@ TEST_F(NucTest, WritesDefectsAsText) {
     EXPECT_EQ(contents(defectPath), "sdf 640 480 2 10 20 30 40 ");
 }
 
-TEST_F(NucTest, FailedWritesAreReported) {
+TEST_F(NucCalibrationTest, ReportsFilesThatCannotBeWritten) {
     std::filesystem::create_directories(gainPath);
     const auto info = boost::make_shared<Nuc::SensorDefectInfo>();
     EXPECT_THAT(raisedText([&] { Nuc::writeSensorDefectFile(gainPath, info); }),

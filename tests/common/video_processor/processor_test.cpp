@@ -47,7 +47,7 @@ int run(const Rect& region, unsigned bands, TestProcessor::Work work) {
 
 } // namespace
 
-TEST(RunProcessor, CutsTheRegionIntoBands) {
+TEST(RunProcessor, SplitsTheRegionIntoBands) {
     using Rows = std::pair<unsigned, unsigned>; // first row and height
     const struct {
         unsigned height, bands;
@@ -71,7 +71,7 @@ TEST(RunProcessor, CutsTheRegionIntoBands) {
     }
 }
 
-TEST(RunProcessor, FinishesAllBandsAndThenReportsTheFirstFailure) {
+TEST(RunProcessor, ProcessesAllBandsBeforeThrowingTheFirstError) {
     std::vector<int> rows(8);
     int clones = 0;
     const auto processor = boost::make_shared<TestProcessor>(
@@ -93,7 +93,7 @@ TEST(RunProcessor, FinishesAllBandsAndThenReportsTheFirstFailure) {
               "the only band");
 }
 
-TEST(RunProcessor, ServesSeveralCamerasWhoseBandsRunProcessors) {
+TEST(RunProcessor, AllowsNestedCallsFromSeveralThreads) {
     std::atomic<unsigned> rows = 0;
     std::vector<std::thread> cameras;
     for (int camera = 0; camera < 6; ++camera)
@@ -107,7 +107,7 @@ TEST(RunProcessor, ServesSeveralCamerasWhoseBandsRunProcessors) {
     EXPECT_EQ(rows, 6U * 50 * 32);
 }
 
-TEST(WorkerPool, IsOneForTheProgramAndItsModules) {
+TEST(WorkerPool, IsSharedByTheProgramAndItsModules) {
     void* module = dlopen(POOL_MODULE, RTLD_NOW | RTLD_LOCAL);
     ASSERT_TRUE(module) << dlerror();
     const auto modulesPool = reinterpret_cast<WorkerPool* (*)()>(dlsym(module, "modulesPool"));

@@ -50,7 +50,7 @@ double mixed(const Pixels& pixels, const Layout& layout, unsigned stride, const 
 
 } // namespace
 
-TEST(Resize, MixesTheNearestPixelsByTheirDistance) {
+TEST(Resize, InterpolatesBetweenTheNearestPixels) {
     const Layout layouts[] = {{VideoFormat::Monochrome, 8, 1, 1}, {VideoFormat::Bgr24, 24, 3, 1},
                               {VideoFormat::Argb, 32, 4, 1},      {VideoFormat::Monochrome, 12, 1, 2},
                               {VideoFormat::Rgb48, 48, 3, 2},     {VideoFormat::Monochrome, 32, 1, 4}};
@@ -85,7 +85,7 @@ TEST(Resize, MixesTheNearestPixelsByTheirDistance) {
     });
 }
 
-TEST(Resize, MovesWholeCellsOfAMosaic) {
+TEST(Resize, KeepsBayerCellsIntact) {
     // Each sample tells its column, and its row x 16.
     const auto mosaic = [](unsigned width, unsigned height) {
         Pixels pixels;
@@ -114,7 +114,7 @@ TEST(Resize, MovesWholeCellsOfAMosaic) {
 }
 
 /// The luma is a slope to the right; the picture's left half is red and the right one blue.
-TEST(Resize, KeepsLumaAndChromaOf422Apart) {
+TEST(Resize, ScalesLumaAndChromaOfYuv422Separately) {
     for (const auto& [format, luma] :
          {std::pair(VideoFormat::YCbCr422Bt601, 0u), {VideoFormat::Uyv422, 1u}}) {
         for (const unsigned depth : {8u, 12u}) {
@@ -146,7 +146,7 @@ TEST(Resize, KeepsLumaAndChromaOf422Apart) {
     }
 }
 
-TEST(Resize, TellsWhyItCannot) {
+TEST(Resize, ReportsWhyAFrameCannotBeResized) {
     const FrameHandle frame = testFrame(VideoFormat::Monochrome, 8, 4, 4, 1, Pixels(4));
     EXPECT_EQ(resized(frame, 4, 1), frame);
     const auto message = [&](const FrameHandle& source, const DataTypeHandle& target) {

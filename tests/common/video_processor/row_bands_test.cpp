@@ -5,7 +5,7 @@
 #include <atomic>
 #include <vector>
 
-TEST(RowBands, EveryRowIsDoneOnce) {
+TEST(ForEachRow, ProcessesEveryRowOnce) {
     const struct {
         std::size_t rows, rowBytes;
     } cases[] = {{0, 100}, {1, 10'000'000}, {7, 10'000'000}, {1080, 10}, {1081, 5760}};

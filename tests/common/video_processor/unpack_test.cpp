@@ -38,7 +38,7 @@ unsigned plainSample(const Pixels& pixels, std::size_t start, unsigned packType,
 
 } // namespace
 
-TEST(Unpack, ReadsEveryPacking) {
+TEST(Unpack, UnpacksEveryPackType) {
     const struct {
         unsigned packType;
         VideoFormat format;
@@ -71,7 +71,7 @@ TEST(Unpack, ReadsEveryPacking) {
 
 // Cameras round the stride of packed rows down: the last sample of an odd row ends in the
 // next row's first byte, and that of the last row behind the buffer.
-TEST(Unpack, ReadsRowsOfEveryLength) {
+TEST(Unpack, UnpacksRowsOfAnyWidth) {
     const struct {
         unsigned packType, depth, bits;
         VideoFormat format;
@@ -99,13 +99,13 @@ TEST(Unpack, ReadsRowsOfEveryLength) {
     });
 }
 
-TEST(Unpack, LeavesPlainFramesAlone) {
+TEST(Unpack, ReturnsUnpackedFramesUnchanged) {
     const FrameHandle frame = testFrame(VideoFormat::Monochrome, 12, 2, 4, 1, Pixels(4));
     EXPECT_EQ(unpack(frame), frame);
     EXPECT_TRUE(unpackedDataType(frame->getDataType())->equals(frame->getDataType()));
 }
 
-TEST(Unpack, RefusesWhatItCannotRead) {
+TEST(Unpack, RejectsUnsupportedPackTypesAndFormats) {
     const struct {
         unsigned packType;
         VideoFormat format;

@@ -53,7 +53,7 @@ void expectColors(const Yuv& yuv, const Pixels& row, unsigned width, const std::
 
 } // namespace
 
-TEST(Yuv422, EachFormatGetsItsMatrixAndTheFullRange) {
+TEST(Yuv422, ConvertsToFullRangeRgbWithTheMatrixOfEachFormat) {
     onEveryTarget([] {
         for (const Yuv& yuv : formats)
             for (const unsigned width : testWidths) {
@@ -73,13 +73,13 @@ TEST(Yuv422, EachFormatGetsItsMatrixAndTheFullRange) {
     });
 }
 
-TEST(Yuv422, GraysAreExact) {
+TEST(Yuv422, ConvertsGrayLevelsExactly) {
     const FrameHandle frame =
         testFrame(VideoFormat::YCbCr422Bt601, 8, 4, 8, 1, {16, 128, 235, 128, 126, 128, 0, 128});
     EXPECT_EQ(pixelsOf(convertYuvToRgb(frame)), (Pixels{0, 0, 0, 255, 255, 255, 128, 128, 128, 0, 0, 0}));
 }
 
-TEST(Yuv422, DeepSamplesGiveTheColorsOfTheirUpperBits) {
+TEST(Yuv422, ConvertsDeepSamplesByTheirUpper8Bits) {
     for (const Yuv& yuv : formats) {
         const Pixels shallow = noise(2 * 2 * 33);
         std::vector<std::uint16_t> deep(shallow.begin(), shallow.end());
@@ -92,7 +92,7 @@ TEST(Yuv422, DeepSamplesGiveTheColorsOfTheirUpperBits) {
     }
 }
 
-TEST(Yuv422, DeepSamplesKeepTheirPrecisionInRgb48) {
+TEST(Yuv422, KeepsThePrecisionOfDeepSamplesInRgb48) {
     const struct {
         VideoFormat format;
         unsigned depth, targetBits;
@@ -134,7 +134,7 @@ TEST(Yuv422, DeepSamplesKeepTheirPrecisionInRgb48) {
               "Frame is not in YUV format.");
 }
 
-TEST(Yuv422, LumaAloneIsMonochrome) {
+TEST(Yuv422, UsesOnlyTheLumaForMonochrome) {
     onEveryTarget([] {
         for (const Yuv& yuv : formats)
             for (const unsigned width : testWidths) {
@@ -151,7 +151,7 @@ TEST(Yuv422, LumaAloneIsMonochrome) {
     });
 }
 
-TEST(Yuv422, OrderChangesInANewFrame) {
+TEST(Yuv422, SwapsLumaAndChromaInANewFrame) {
     const FrameHandle frame =
         testFrame(VideoFormat::YCbCr422Bt601, 8, 2, 5, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10});
     const FrameHandle result = swapYuv422Order(frame);
@@ -159,14 +159,14 @@ TEST(Yuv422, OrderChangesInANewFrame) {
     EXPECT_TRUE(result->getDataType()->equals(frame->getDataType()));
 }
 
-TEST(Yuv422, VideoRangeBecomesFullRange) {
+TEST(Yuv422, ExpandsVideoRangeToFullRange) {
     const FrameHandle frame =
         testFrame(VideoFormat::Rgb24, 24, 3, 10, 1, {0, 15, 16, 17, 125, 234, 235, 254, 255, 17});
     expandVideoRange(frame);
     EXPECT_EQ(pixelsOf(frame), (Pixels{0, 0, 0, 1, 127, 254, 255, 255, 255, 17}));
 }
 
-TEST(Yuv422, RefusesOtherFramesAndShortRows) {
+TEST(Yuv422, RejectsOtherFormatsAndShortRows) {
     const FrameHandle yuv420 = testFrame(VideoFormat::Yuv420SemiPlanar, 8, 2, 3, 2, Pixels(6));
     EXPECT_EQ(raisedText([&] { convertYuvToRgb(yuv420); }), "Frame not in YUV format.");
     EXPECT_EQ(raisedText([&] { convertYuvToMonochrome(yuv420); }), "Frame not in YUV format.");

@@ -50,7 +50,7 @@ public:
     std::ostringstream console;
 };
 
-TEST(NetFilterSetup, InstalledTwiceItLeavesTheSameFilesAndUninstalledNone) {
+TEST(NetFilterSetup, ReinstallsWithoutChangesAndUninstallsCompletely) {
     SystemdComputer computer;
     EXPECT_EQ(computer.setUp({"/Install", "/hide"}), 0) << computer.console.str();
     const TestComputer::Files once = computer.installed();
@@ -74,7 +74,7 @@ TEST(NetFilterSetup, InstalledTwiceItLeavesTheSameFilesAndUninstalledNone) {
     EXPECT_THAT(computer.console.str(), HasSubstr("Couldn't get an interface pointer to QV_netfilter"));
 }
 
-TEST(NetFilterSetup, SystemdUnderstandsItsUnits) {
+TEST(NetFilterSetup, InstallsValidSystemdUnits) {
     if (!QFileInfo::exists("/run/systemd") && getuid() != 0)
         GTEST_SKIP() << "systemd doesn't run here, and its check wants to make its folders.";
     SystemdComputer computer;
@@ -92,7 +92,7 @@ TEST(NetFilterSetup, SystemdUnderstandsItsUnits) {
     EXPECT_EQ(check.exitCode(), 0);
 }
 
-TEST(NetFilterSetup, ALargerReceiveBufferStays) {
+TEST(NetFilterSetup, KeepsALargerReceiveBuffer) {
     SystemdComputer computer;
     computer.write(receiveBuffer, "67108864\n");
     EXPECT_EQ(computer.setUp({"/Install"}), 0);
@@ -106,7 +106,7 @@ TEST(NetFilterSetup, ALargerReceiveBufferStays) {
     EXPECT_EQ(computer.read(receiveBuffer), "1000000\n");
 }
 
-TEST(NetFilterSetup, WithoutTheServiceTheReceiveBufferIsRaisedAllTheSame) {
+TEST(NetFilterSetup, IncreasesTheReceiveBufferEvenWithoutTheService) {
     const struct {
         const char* reason;
         std::function<void(SystemdComputer&)> harm;
@@ -136,7 +136,7 @@ TEST(NetFilterSetup, WithoutTheServiceTheReceiveBufferIsRaisedAllTheSame) {
     }
 }
 
-TEST(NetFilterSetup, SaysWhoIsNotAllowedToUseIt) {
+TEST(NetFilterSetup, ExplainsHowToGrantTheUserAccess) {
     SystemdComputer computer;
     EXPECT_EQ(computer.setUp({"/Install"}, "nobody"), 0);
     EXPECT_THAT(computer.console.str(), HasSubstr("sudo adduser nobody video"));
@@ -144,7 +144,7 @@ TEST(NetFilterSetup, SaysWhoIsNotAllowedToUseIt) {
     EXPECT_THAT(computer.console.str(), Not(HasSubstr("adduser")));
 }
 
-TEST(NetFilterSetup, WaitsForNobodyForEver) {
+TEST(NetFilterSetup, TimesOutIfAnotherSetupHoldsTheLock) {
     SystemdComputer computer;
     int ready[2], end[2];
     ASSERT_EQ(pipe(ready), 0);

@@ -16,7 +16,7 @@ namespace {
 const UsbModel camera{0x1209, 0x0001}, otherCamera{0x0ABC, 0xFFFF};
 const QString rule = "/etc/udev/rules.d/70-ostrel-1209-0001.rules";
 
-TEST(UsbDevices, AreKnownByTheirDescriptors) {
+TEST(UsbDevices, AreClassifiedByTheirDescriptors) {
     using State = UsbDevice::State;
     const struct {
         std::uint16_t usbVersion;
@@ -42,7 +42,7 @@ TEST(UsbDevices, AreKnownByTheirDescriptors) {
     EXPECT_THAT(findUsbDevices(TestComputer()), IsEmpty());
 }
 
-TEST(UsbDevices, BrokenDescriptorsAreNoCamera) {
+TEST(UsbDevices, AreNotCamerasIfTheirDescriptorsAreDamaged) {
     const QByteArray whole = UsbComputer::descriptors({});
     for (const QByteArray& broken : {whole.left(whole.size() - 4), whole.left(18) + QByteArray(20, 0),
                                      whole.left(18) + '\xFF', whole.left(18)}) {
@@ -54,7 +54,7 @@ TEST(UsbDevices, BrokenDescriptorsAreNoCamera) {
     }
 }
 
-TEST(InstalledCameras, HaveARuleAndAnEntryEach) {
+TEST(InstalledCameras, HaveAUdevRuleAndAListEntryEach) {
     UsbComputer computer;
     computer.plugIn({});
     // Cameras say what they like.
@@ -89,7 +89,7 @@ TEST(InstalledCameras, HaveARuleAndAnEntryEach) {
     EXPECT_EQ(computer.read(UsbComputer::usbMemory), "16");
 }
 
-TEST(InstalledCameras, AFailureLeavesNothingBehind) {
+TEST(InstalledCameras, LeaveNoFilesIfTheInstallationFails) {
     UsbComputer computer;
     computer.failure = "control";
     EXPECT_THROW(InstalledCameras::install(computer, camera), std::runtime_error);
@@ -97,7 +97,7 @@ TEST(InstalledCameras, AFailureLeavesNothingBehind) {
     EXPECT_EQ(computer.read(UsbComputer::usbMemory), "16");
 }
 
-TEST(InstalledCameras, AFailureTakesNothingAwayThatWorked) {
+TEST(InstalledCameras, StayInstalledIfReinstallingFails) {
     UsbComputer computer;
     InstalledCameras::install(computer, camera);
     const TestComputer::Files before = computer.files("/etc");
@@ -107,7 +107,7 @@ TEST(InstalledCameras, AFailureTakesNothingAwayThatWorked) {
     EXPECT_EQ(computer.read(UsbComputer::usbMemory), "1000");
 }
 
-TEST(InstalledCameras, ADamagedListHindersNobody) {
+TEST(InstalledCameras, CanBeInstalledDespiteADamagedList) {
     UsbComputer computer;
     computer.write("/etc/xdg/Ventrock/GenICam.conf", "half a line\n[VID_ABC-PID_FFFF]\nUSB3_Device=x[Old]\n");
     InstalledCameras::install(computer, camera);
@@ -116,7 +116,7 @@ TEST(InstalledCameras, ADamagedListHindersNobody) {
     EXPECT_TRUE(InstalledCameras::contains(computer, otherCamera));
 }
 
-TEST(InstalledCameras, UdevLetsTheGroupUseThem) {
+TEST(InstalledCameras, AreAccessibleToTheGroupThroughUdev) {
     if (!canBeRoot())
         GTEST_SKIP() << "Not tested: this machine allows no users and folders of one's own.";
     UsbComputer computer;

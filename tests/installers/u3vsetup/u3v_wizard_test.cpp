@@ -87,7 +87,7 @@ TEST_F(U3VWizardTest, InstallsAndUninstallsTheSelectedCameras) {
     EXPECT_EQ(computer.files("/etc").size(), 1u);
 }
 
-TEST_F(U3VWizardTest, WhoMayNotInstallLearnsWhatToType) {
+TEST_F(U3VWizardTest, ShowsTheSudoCommandIfRootAccessFails) {
     for (const QStringList& forbiddenCommand :
          {QStringList{"sh", "-c", "exit 126", "u3vsetup"}, QStringList{"/no/pkexec", "u3vsetup"}}) {
         asRoot = forbiddenCommand;
@@ -100,7 +100,7 @@ TEST_F(U3VWizardTest, WhoMayNotInstallLearnsWhatToType) {
     }
 }
 
-TEST_F(U3VWizardTest, TheQuestionForThePasswordCanBeCancelled) {
+TEST_F(U3VWizardTest, CanBeCanceledWhileAskingForThePassword) {
     asRoot = QStringList{"sh", "-c", "exec sleep 30", "u3vsetup"};
     start("m_install");
     selectAll();
@@ -110,7 +110,7 @@ TEST_F(U3VWizardTest, TheQuestionForThePasswordCanBeCancelled) {
     EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
-TEST_F(U3VWizardTest, TellsWhyAnInstallationFailed) {
+TEST_F(U3VWizardTest, ReportsWhyAnInstallationFailed) {
     if (!canBeRoot())
         GTEST_SKIP() << "Not tested: this machine allows no users and folders of one's own.";
     computer.write("/bin/udevadm", "#!/bin/sh\necho no udev here; exit 1\n", true);

@@ -13,7 +13,7 @@ struct Bar {
     }
 };
 
-TEST(Crosshairs, DrawsTheCrossInTheValuesOfTheFormat) {
+TEST(Crosshairs, DrawsTheCrossInEachFormat) {
     const struct {
         VideoFormat format;
         unsigned depth, width, height;

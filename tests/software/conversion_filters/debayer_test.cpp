@@ -35,7 +35,7 @@ TEST(Debayer, DescribesItsSettings) {
     EXPECT_EQ(names, "Quality, Bayer Format, Convert To 48-bit RGB, Preserve Original Pixel Values, ");
 }
 
-TEST(Debayer, ConvertsAsItsSettingsSay) {
+TEST(Debayer, ConvertsFramesAccordingToItsSettings) {
     struct Case {
         VideoFormat format;
         std::uint32_t bitDepth;
@@ -79,7 +79,7 @@ TEST(Debayer, ConvertsAsItsSettingsSay) {
     }
 }
 
-TEST(Debayer, PassesColourOnWithoutACopy) {
+TEST(Debayer, PassesColorFramesThroughWithoutCopying) {
     const FrameHandle input = Frame::create(VideoDataType::create(24, 4, 12, 2, VideoFormat::Rgb24),
                                             Buffer::create(24), Timestamp(), 0);
     auto filter = filterStep("debayer", {{"Convert To 48-bit RGB", true}});
@@ -89,7 +89,7 @@ TEST(Debayer, PassesColourOnWithoutACopy) {
     EXPECT_TRUE(filter.outputDataType(input->getDataType())->equals(input->getDataType()));
 }
 
-TEST(Debayer, RefusesWhatIsNoPlainMosaic) {
+TEST(Debayer, RejectsPackedFramesAndUnsupportedFormats) {
     auto filter = filterStep("debayer");
     FrameHandle frame = mosaic(VideoFormat::BayerRggb, 12);
     frame->getDataType()->getMutableAttribute(DataType::Attribute::PackType) = std::uint32_t(1);

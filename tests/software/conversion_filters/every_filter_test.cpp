@@ -88,7 +88,7 @@ protected:
 
 /// A frame or a refusal; the input stays as it is, and no byte of the result comes from what its
 /// storage held before.
-TEST_P(EveryFilter, ConvertsOrRefusesEveryFrame) {
+TEST_P(EveryFilter, ConvertsOrRejectsEveryFrame) {
     const std::vector<Settings> settings = variations(name());
     const std::vector<Kind> kinds = allKinds();
     for (std::size_t i = 0; i < settings.size(); ++i) {
@@ -113,13 +113,13 @@ TEST_P(EveryFilter, ConvertsOrRefusesEveryFrame) {
 }
 
 /// Programs may offer filters nothing.
-TEST_P(EveryFilter, NeedsNoHost) {
+TEST_P(EveryFilter, WorksWithoutAHost) {
     Bastra::DataConversionWrapper filter({name()}, CONVERSION_FILTERS, nullptr, nullptr);
     for (const VideoFormat format : {VideoFormat::Rgb24, VideoFormat::BayerRggb})
         converted(filter, testFrame(format, 8, 8, 24, 4, noise(96)));
 }
 
-TEST_P(EveryFilter, LeavesPackedPixelsToUnpack) {
+TEST_P(EveryFilter, ExceptUnpackRejectsPackedFrames) {
     auto filter = filterStep(name());
     for (const PackType packType : {PackType::BitwiseLsb, PackType::BitwiseMsb, PackType::Pixel10To12})
         for (const VideoFormat format :

@@ -48,7 +48,7 @@ protected:
     const QTemporaryDir folder;
 };
 
-TEST_P(FileContent, MayComeLater) {
+TEST_P(FileContent, IsLoadedOnceTheFileExists) {
     Step step = open("later");
     for (int i = 0; i < 3; ++i)
         EXPECT_NE(failure(step), "");
@@ -57,7 +57,7 @@ TEST_P(FileContent, MayComeLater) {
     EXPECT_EQ(converted(step), 200);
 }
 
-TEST_P(FileContent, IsWaitedForInOtherThreadsThanTheMainOne) {
+TEST_P(FileContent, DoesNotBlockTheMainThreadIfTheDriveIsUnresponsive) {
     const char noResponse[] = "The drive of its files doesn't answer.";
     QDir(folder.path()).mkdir("drive");
     for (const char* file : {"drive/a", "drive/b", "drive/c", "other"})
@@ -92,7 +92,7 @@ TEST_P(FileContent, IsWaitedForInOtherThreadsThanTheMainOne) {
 }
 
 /// Each second the files that fail are tried anew.
-TEST(AFailedFileContent, KeepsNoPictureWaiting) {
+TEST(FileContentRetry, DoesNotDelayFrames) {
     ConversionFilter::FileContent<int, int> content;
     const auto picture = [&] {
         return raisedText([&] {

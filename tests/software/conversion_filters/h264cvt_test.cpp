@@ -173,7 +173,7 @@ std::string shownAs(int luma, const char* size = "320 x 240") {
 }
 const std::string black = "320 x 240: black";
 
-TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
+TEST_F(H264cvt, ShowsBlackAfterAMissingFrameUntilTheNextKeyFrame) {
     const std::vector<Record> records = recordsOf({.pictures = 10, .keyFrames = 5});
     auto filter = filterStep("h264cvt");
     EXPECT_TRUE(filter.outputDataType(declaredType)->equals(declaredType)) << "nobody knows the size yet";
@@ -194,7 +194,7 @@ TEST_F(H264cvt, ShowsLivePicturesAsTheyCome) {
     EXPECT_EQ(getWidth(filter.outputDataType(declaredType)), 320u);
 }
 
-TEST_F(H264cvt, LivePicturesMayComeWithLaterFrames) {
+TEST_F(H264cvt, ShowsReorderedLivePicturesWithADelay) {
     const std::vector<Record> records = recordsOf({.pictures = 8, .bPictures = 2});
     auto filter = filterStep("h264cvt");
     std::vector<std::string> pictures;
@@ -215,7 +215,7 @@ TEST_F(H264cvt, LivePicturesMayComeWithLaterFrames) {
     EXPECT_EQ(pictures, expected);
 }
 
-TEST_F(H264cvt, FillsGapsFromTheDriver) {
+TEST_F(H264cvt, RequestsMissingFramesFromTheDriver) {
     const std::vector<Record> records = recordsOf({});
     camera.keptByDriver = {records[2], records[3]};
     auto filter = filterStep("h264cvt");
@@ -224,7 +224,7 @@ TEST_F(H264cvt, FillsGapsFromTheDriver) {
     EXPECT_EQ(show(filter, frameOf(records[4])), shownAs(80));
 }
 
-TEST_F(H264cvt, FollowsACameraThatChangesItsSize) {
+TEST_F(H264cvt, HandlesCamerasThatChangeTheirFrameSize) {
     auto filter = filterStep("h264cvt");
     for (const auto& [width, height] : {std::pair(320, 240), std::pair(642, 362), std::pair(64, 48)}) {
         const std::string size = text(width, " x ", height);
@@ -234,7 +234,7 @@ TEST_F(H264cvt, FollowsACameraThatChangesItsSize) {
     }
 }
 
-TEST_F(H264cvt, ShowsTheWholeRangeInAllPixels) {
+TEST_F(H264cvt, ExpandsToFullRangeInEachPixelFormat) {
     const auto luma = [](int picture) { return picture == 0 ? 16 : 235; };
     const std::vector<Record> records = recordsOf({.pictures = 2, .luma = luma});
     for (const auto& [format, depth] : {std::pair(VideoFormat::Bgr24, 24), std::pair(VideoFormat::Rgb24, 24),
@@ -248,7 +248,7 @@ TEST_F(H264cvt, ShowsTheWholeRangeInAllPixels) {
     }
 }
 
-TEST_F(H264cvt, ShowsJpegInItsOwnSizeAndUpsideDownIfAsked) {
+TEST_F(H264cvt, ShowsJpegInItsOriginalSizeAndFlipsItOnRequest) {
     const Record record = jpegRecord(642, 362);
     for (const bool isFlipped : {false, true}) {
         FrameHandle frame = convertedBy("h264cvt", {{"Flip Images", isFlipped}}, frameOf(record));
@@ -259,7 +259,7 @@ TEST_F(H264cvt, ShowsJpegInItsOwnSizeAndUpsideDownIfAsked) {
     }
 }
 
-TEST_F(H264cvt, JpegStaysAsBrightAsItIs) {
+TEST_F(H264cvt, DoesNotApplyTheColorRangeOfThePreviousJpeg) {
     const Record record = jpegRecord(64, 48, 100);
     Record odd = record;
     const char comment[] = "\xFF\xFE\0\x0C"
@@ -296,7 +296,7 @@ protected:
     }
 };
 
-TEST_F(H264cvtInReview, StepsBackThroughEveryPicture) {
+TEST_F(H264cvtInReview, StepsBackwardThroughAllFramesEfficiently) {
     constexpr int count = 600;
     record(recordsOf({.width = 640, .height = 480, .pictures = count, .keyFrames = 250, .luma = manyLumas}));
     auto filter = filterStep("h264cvt");
@@ -308,7 +308,7 @@ TEST_F(H264cvtInReview, StepsBackThroughEveryPicture) {
         EXPECT_EQ(picture(filter, number), shownAs(manyLumas(number), "640 x 480")) << number;
 }
 
-TEST_F(H264cvtInReview, KnowsTheSizeBeforeTheFirstPicture) {
+TEST_F(H264cvtInReview, ReportsTheFrameSizeBeforeTheFirstPicture) {
     std::vector<Record> records = recordsOf({.pictures = 7, .keyFrames = 5});
     // A recording from memory begins anywhere.
     records.erase(records.begin(), records.begin() + 3);
@@ -322,7 +322,7 @@ TEST_F(H264cvtInReview, KnowsTheSizeBeforeTheFirstPicture) {
     EXPECT_EQ(picture(filter, 2), shownAs(90));
 }
 
-TEST_F(H264cvtInReview, GoesNoFartherBackThanTheRecordsReach) {
+TEST_F(H264cvtInReview, ShowsBlackIfFramesSinceTheLastKeyFrameAreMissing) {
     const std::vector<Record> first = recordsOf({.pictures = 60, .luma = manyLumas});
     std::vector<Record> afterPause(first.begin() + 20, first.end());
     record({first.begin(), first.begin() + 10});
@@ -341,7 +341,7 @@ TEST_F(H264cvtInReview, GoesNoFartherBackThanTheRecordsReach) {
     EXPECT_EQ(picture(other, 4), shownAs(manyLumas(4)));
 }
 
-TEST_F(H264cvtInReview, GivesEachRecordItsPictureInWhateverOrderTheyWereSent) {
+TEST_F(H264cvtInReview, ShowsThePictureOfEachFrameDespiteReordering) {
     constexpr int count = 50;
     for (const char* options : {"", ":open-gop=1", ":bframes=0:intra-refresh=1"}) {
         SCOPED_TRACE(options);

@@ -28,7 +28,7 @@ Samples allBytes() {
     return samples;
 }
 
-TEST(LookUpTables, FollowTheToneCurve) {
+TEST(LookUpTables, ApplyBrightnessContrastGammaAndGain) {
     const Settings curve{{"Brightness", -0.2}, {"Contrast", 0.3}, {"Gamma", 1.8}, {"Gain", 1.3}};
     const struct {
         Settings settings;
@@ -65,7 +65,7 @@ TEST(LookUpTables, FollowTheToneCurve) {
 }
 
 /// Red x 0.5, green as it is, blue black.
-TEST(LookUpTables, KnowTheColorsOfEveryFormat) {
+TEST(LookUpTables, ApplyGainsToTheCorrectChannelsOfEachFormat) {
     const Settings gains{{"Red Gain", 0.5}, {"Blue Gain", 0.0}};
     const struct {
         VideoFormat format;
@@ -118,7 +118,7 @@ std::array<int, 3> saturated(std::array<int, 3> color, double change) {
     return color;
 }
 
-TEST(LookUpTables, ChangeTheSaturationExactly) {
+TEST(LookUpTables, MatchTheSaturationFormulaExactly) {
     EXPECT_EQ(saturated({200, 60, 140}, 0.4), (std::array{200, 37, 129}));
     EXPECT_EQ(saturated({200, 60, 140}, -0.4), (std::array{200, 117, 164}));
     EXPECT_EQ(saturated({100, 150, 200}, 0.5), (std::array{51, 125, 200}));

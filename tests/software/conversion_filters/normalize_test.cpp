@@ -16,7 +16,7 @@ Pixels normalized(int minimum, int maximum, const FrameHandle& frame) {
     return pixelsOf(convertedBy("normalize", {{"Min", minimum}, {"Max", maximum}}, frame));
 }
 
-TEST(Normalize, StretchesTheValuesWithinTheLimits) {
+TEST(Normalize, StretchesValuesWithinTheLimitsToFullRange) {
     std::vector<std::uint16_t> all(256), stretched(256);
     for (unsigned value = 0; value < 256; ++value) {
         all[value] = static_cast<std::uint16_t>(value);
@@ -65,7 +65,7 @@ TEST(Normalize, IsExactForEveryRangeAndWidth) {
     });
 }
 
-TEST(Normalize, RefusesLimitsThatNothingCanLieWithin) {
+TEST(Normalize, RejectsLimitsThatContainNoValues) {
     const auto message = [](int minimum, int maximum) {
         return raisedText([&] { normalized(minimum, maximum, frameOf(12, {200, 4095})); });
     };

@@ -77,7 +77,7 @@ protected:
     const QTemporaryDir folder;
 };
 
-TEST_F(NucCvt, GivesEachPixelItsGainAndOffset) {
+TEST_F(NucCvt, AppliesTheGainAndOffsetOfEachPixel) {
     const struct {
         unsigned depth;
         std::uint16_t sample, gain;
@@ -104,7 +104,7 @@ double formula(unsigned depth, double sample, double gain, double offset, double
     return std::floor(std::clamp(value, 0.0, full - 1));
 }
 
-TEST_F(NucCvt, FollowsTheFormulaForEveryDepth) {
+TEST_F(NucCvt, MatchesTheReferenceFormulaForEveryBitDepth) {
     onEveryTarget([&] {
         for (const unsigned depth : {8u, 10u, 12u, 14u, 16u})
             for (const bool hasGain : {false, true}) {
@@ -137,7 +137,7 @@ TEST_F(NucCvt, FollowsTheFormulaForEveryDepth) {
     });
 }
 
-TEST_F(NucCvt, ReadsAFileAgainOnlyWhenItHasChanged) {
+TEST_F(NucCvt, ReloadsFilesOnlyIfTheyHaveChanged) {
     const auto longAgo = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
     const auto resultOf = [&](std::uint16_t gain, std::filesystem::file_time_type time) {
         writeGains(1, {gain});
@@ -149,7 +149,7 @@ TEST_F(NucCvt, ReadsAFileAgainOnlyWhenItHasChanged) {
     EXPECT_EQ(resultOf(2 * 8191, longAgo + std::chrono::milliseconds(1)), 200);
 }
 
-TEST_F(NucCvt, TakesThePartOfTheSensorThatFramesShow) {
+TEST_F(NucCvt, UsesTheCalibrationOfTheVisibleSensorRegion) {
     // Each pixel's offset is its number, in levels of 10 bits.
     Words offsets = rising(64);
     for (std::uint16_t& offset : offsets)
@@ -178,7 +178,7 @@ TEST_F(NucCvt, TakesThePartOfTheSensorThatFramesShow) {
     EXPECT_EQ(raisedText([&] { shown(9, 9, whole, 9, 9); }), "Invalid shading frame");
 }
 
-TEST_F(NucCvt, ReplacesDefectsByTheirNeighbours) {
+TEST_F(NucCvt, ReplacesDefectivePixelsWithTheAverageOfTheirNeighbors) {
     const auto replaced = [&](const Defects& defects, VideoFormat format) {
         writeDefects(5, 5, defects);
         const Pixels before = pixelsOf(frameOf(8, 5, rising(25))),
@@ -198,7 +198,7 @@ TEST_F(NucCvt, ReplacesDefectsByTheirNeighbours) {
     EXPECT_EQ(replaced({{0, 0}}, VideoFormat::BayerRggb), (Values{(2 + 10 + 12) / 3}));
 }
 
-TEST_F(NucCvt, MovesDefectsWithThePartOfTheSensor) {
+TEST_F(NucCvt, MapsDefectivePixelsToTheVisibleSensorRegion) {
     writeDefects(12, 12, {{5, 9}, {6, 8}, {11, 11}});
     const FrameHandle frame = frameOf(8, 6, Words(36, 100));
     frame->getBuffer()->getData()[6 * 4 + 2] = 0;
@@ -210,7 +210,7 @@ TEST_F(NucCvt, MovesDefectsWithThePartOfTheSensor) {
     EXPECT_EQ(corrected(frame)[6 * 5 + 3], (4 * 100 + 0) / 5);
 }
 
-TEST_F(NucCvt, RefusesFilesThatAreNoneOrDontFit) {
+TEST_F(NucCvt, RejectsMissingInvalidAndMismatchedFiles) {
     const FrameHandle frame = frameOf(10, 4, rising(16));
     EXPECT_EQ(corrected(frame), pixelsOf(frame));
 

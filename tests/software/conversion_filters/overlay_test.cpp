@@ -40,7 +40,7 @@ struct Written {
     }
 };
 
-TEST(Overlay, WritesWholeLettersInEveryPlace) {
+TEST(CaptionOverlay, DrawsTheCompleteTextAtEveryPosition) {
     constexpr unsigned band = 27, offset = 12;
     std::uint64_t ink = 0;
     for (const char* horizontal : {"Left", "Center", "Right"})
@@ -72,7 +72,7 @@ TEST(Overlay, WritesWholeLettersInEveryPlace) {
         }
 }
 
-TEST(Overlay, MovesTheMosaicWithItsBand) {
+TEST(CaptionOverlay, AdjustsTheBayerOrderIfTheBandShiftsTheImage) {
     const struct {
         const char* vertical;
         int size; // 14 points are 19 rows, 12 are 16
@@ -89,7 +89,7 @@ TEST(Overlay, MovesTheMosaicWithItsBand) {
     }
 }
 
-TEST(Overlay, HasTheColorInTheValuesOfTheFormat) {
+TEST(CaptionOverlay, DrawsTheTextColorInEachFormat) {
     const struct {
         VideoFormat format;
         unsigned depth;
@@ -127,7 +127,7 @@ TEST(Overlay, HasTheColorInTheValuesOfTheFormat) {
     }
 }
 
-TEST(Overlay, StandsOnABlackBand) {
+TEST(CaptionOverlay, AddsABlackBandForTextOutsideTheImage) {
     for (const auto& [size, rows] : {std::pair(14, 67U), std::pair(20, 75U)}) {
         const FrameHandle frame =
             convertedBy("captionoverlay", {{"Text", Text(" ")}, {"Vertical", Text("Above")}, {"Size", size}},
@@ -174,7 +174,7 @@ TEST(TimeOverlay, WritesTheTimeInEveryFormat) {
         }
 }
 
-TEST(TimeOverlay, LeavesPicturesAloneWhereThereIsNothingToWrite) {
+TEST(TimeOverlay, LeavesFramesUnchangedIfNoTextIsVisible) {
     FrameHandle frame = grayFrame();
     // After the last year that has a name.
     frame->setTimestamp(Timestamp(std::int64_t(3e18)));
@@ -188,12 +188,12 @@ TEST(TimeOverlay, LeavesPicturesAloneWhereThereIsNothingToWrite) {
                   pixelsOf(grayFrame()));
 }
 
-TEST(Overlay, WithoutWordsLetsPicturesPass) {
+TEST(CaptionOverlay, PassesFramesThroughIfTheTextIsEmpty) {
     const FrameHandle frame = grayFrame();
     EXPECT_EQ(convertedBy("captionoverlay", {{"Vertical", Text("Above")}}, frame), frame);
 }
 
-TEST(Overlay, TakesItsDefaultsFromAFileThatTheUserEdits) {
+TEST(TimeOverlay, ReadsItsDefaultsFromAUserEditableFile) {
     const ProfileFile file("tsoverlay.ini");
     QFile::remove(file.path().c_str());
     const auto defaultOf = []<typename Kind>(const char* name, Kind*) {

@@ -22,7 +22,7 @@ FrameHandle numbered(VideoFormat format, unsigned width, unsigned height) {
     return testFrame(format, 8, width, samples, height, pixels);
 }
 
-TEST(Roi, CutsTheRegionOut) {
+TEST(Roi, CropsFramesToTheRegion) {
     const struct {
         Settings settings;
         unsigned x, y, width, height;
@@ -47,7 +47,7 @@ TEST(Roi, CutsTheRegionOut) {
     }
 }
 
-TEST(Roi, NamesTheMosaicByItsNewCorner) {
+TEST(Roi, AdjustsTheBayerOrderToTheNewCorner) {
     const struct {
         int x, y;
         VideoFormat format;
@@ -62,7 +62,7 @@ TEST(Roi, NamesTheMosaicByItsNewCorner) {
             format);
 }
 
-TEST(Roi, CountsInColumnsAndRowsOfTheSensor) {
+TEST(Roi, InterpretsOffsetsAndSizesInSensorPixels) {
     const FrameHandle frame = numbered(VideoFormat::Monochrome, 10, 8);
     DataType& type = *frame->getDataType();
     // Every second column is sent, and every row.
@@ -74,7 +74,7 @@ TEST(Roi, CountsInColumnsAndRowsOfTheSensor) {
     EXPECT_EQ(getOriginalHeight(result->getDataType()), 2);
 }
 
-TEST(Roi, BlackensWhatLiesOutside) {
+TEST(Roi, BlackensPixelsOutsideTheRegion) {
     const struct {
         VideoFormat format;
         Pixels pixels;
@@ -93,7 +93,7 @@ TEST(Roi, BlackensWhatLiesOutside) {
     }
 }
 
-TEST(Roi, KeepsPairsThatShareTheirColour) {
+TEST(Roi, KeepsPixelPairsThatShareChromaTogether) {
     const struct {
         int x, width;
         unsigned first, pixels;

@@ -28,7 +28,7 @@ constexpr Turn turns[] = {{"90", "Clockwise", 90},          {"90", "Counter-cloc
                           {"180", "Clockwise", 180},        {"270", "Clockwise", 270},
                           {"270", "Counter-clockwise", 90}, {"180", "counter-clockwise", 180}};
 
-TEST(Rotate, MovesEveryPixel) {
+TEST(Rotate, MovesEveryPixelToItsRotatedPosition) {
     const std::pair<VideoFormat, unsigned> formats[] = {{VideoFormat::Monochrome, 8},
                                                         {VideoFormat::Monochrome, 12},
                                                         {VideoFormat::Rgb24, 24},
@@ -64,7 +64,7 @@ TEST(Rotate, MovesEveryPixel) {
     });
 }
 
-TEST(Rotate, NamesTheMosaicByThePixelsInItsFirstCell) {
+TEST(Rotate, AdjustsTheBayerOrderToTheRotatedPixels) {
     for (const VideoFormat format :
          {VideoFormat::BayerGrbg, VideoFormat::BayerGbrg, VideoFormat::BayerRggb, VideoFormat::BayerBggr})
         for (const auto& [width, height] : {std::pair{4u, 4u}, {5u, 3u}, {4u, 3u}, {3u, 4u}}) {

@@ -17,7 +17,7 @@ std::vector<Setting::Values::value_type> settings(int width, int height, bool is
             {"Resolutions are Percentages", isPercent}};
 }
 
-TEST(Scale, GivesTheSizeThatTheSettingsAskFor) {
+TEST(Scale, ScalesFramesToTheSizeInTheSettings) {
     const struct {
         VideoFormat format;
         unsigned width, height;
@@ -46,13 +46,13 @@ TEST(Scale, GivesTheSizeThatTheSettingsAskFor) {
     }
 }
 
-TEST(Scale, HandsOnWhatHasTheSizeAlready) {
+TEST(Scale, PassesFramesThroughIfTheSizeMatches) {
     const FrameHandle input = frameOf(VideoFormat::Monochrome, 8, 6, 4);
     EXPECT_EQ(convertedBy("scale", settings(100, 100, true), input)->getBuffer(), input->getBuffer());
     EXPECT_EQ(convertedBy("scale", settings(6, 4, false), input)->getBuffer(), input->getBuffer());
 }
 
-TEST(Scale, RefusesImpossibleSizesAndUnmixableWords) {
+TEST(Scale, RejectsInvalidSizesAndUnsupportedFormats) {
     const FrameHandle input = frameOf(VideoFormat::Monochrome, 12, 6, 4);
     const auto errorFor = [&](int width, int height, bool isPercent) {
         return raisedText([&] { convertedBy("scale", settings(width, height, isPercent), input); });

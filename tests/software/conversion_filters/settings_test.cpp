@@ -105,7 +105,7 @@ const std::pair<const char*, std::string> filters[] = {
                "Preserve Original Pixel Values off\n"},
 };
 
-TEST(FilterSettings, AreDescribedForTheEditor) {
+TEST(FilterSettings, HaveTheExpectedDescriptions) {
     for (const auto& [name, expected] : filters) {
         std::ostringstream text;
         const DisplayOrder order(filterStep(name).settingsInfo());

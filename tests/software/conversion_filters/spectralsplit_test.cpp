@@ -30,7 +30,7 @@ Settings plane(const char* name) {
     return {{"Display Plane", Text(name)}};
 }
 
-TEST(SpectralSplit, ShowsThePlaneThatIsChosen) {
+TEST(SpectralSplit, ShowsTheSelectedPlane) {
     const struct {
         Settings settings;
         unsigned width, height;
@@ -59,7 +59,7 @@ TEST(SpectralSplit, ShowsThePlaneThatIsChosen) {
         }
 }
 
-TEST(SpectralSplit, ShowsColoursBesideOrAboveTheMonoChannel) {
+TEST(SpectralSplit, ShowsColorsBesideOrAboveTheMonoChannel) {
     const FrameHandle frame = mosaic(10, 10);
     const FrameHandle beside = convertedBy("spectralsplit", plane("RGB + Mono (Horizontal)"), frame);
     EXPECT_EQ(getWidth(beside->getDataType()), 8);
@@ -86,7 +86,7 @@ TEST(SpectralSplit, ShowsColoursBesideOrAboveTheMonoChannel) {
         }
 }
 
-TEST(SpectralSplit, GainsCutAtFullScale) {
+TEST(SpectralSplit, AppliesGainsAndClampsToFullScale) {
     std::vector<std::uint16_t> samples(16, 100);
     samples[6] = 4095;
     const FrameHandle frame = testFrame(VideoFormat::Monochrome, 12, 4, 8, 4, words(samples));
@@ -102,7 +102,7 @@ TEST(SpectralSplit, GainsCutAtFullScale) {
               words({65535, 3200, 4800}));
 }
 
-TEST(SpectralSplit, MixesByTheCalibrationFile) {
+TEST(SpectralSplit, WeightsSamplesByTheCalibrationFile) {
     const QTemporaryDir folder;
     const std::string path = folder.filePath("weights.csv").toStdString();
     const auto calibrated = [&](const char* lines) {
@@ -131,7 +131,7 @@ TEST(SpectralSplit, MixesByTheCalibrationFile) {
         EXPECT_NE(withoutFile(name).find("can't be read"), std::string::npos) << name;
 }
 
-TEST(SpectralSplit, TakesWholeBytesWhateverTheirPackingIsCalled) {
+TEST(SpectralSplit, IgnoresThePackTypeOf8BitFrames) {
     const FrameHandle frame = mosaic(4, 4);
     setPackType(*frame->getDataType(), PackType::BitwiseLsb);
     EXPECT_EQ(split({}, frame), (Pixels{0x12, 0x10, 0x32, 0x30}));

@@ -24,7 +24,7 @@ std::vector<int> samples(const FrameHandle& frame) {
     return {data, data + 2};
 }
 
-TEST(Unpack, DescribesItsSetting) {
+TEST(UnpackFilter, DescribesItsSetting) {
     const auto filter = filterStep("Unpack");
     EXPECT_EQ(choicesOf(filter, "Pack Type"),
               "Auto, Bitwise - LSB, Bitwise - MSB, 10-bit pixel to 12-bits, /Auto");
@@ -34,7 +34,7 @@ TEST(Unpack, DescribesItsSetting) {
         "incorrect pack type.");
 }
 
-TEST(Unpack, ReadsThePackingOfTheFrameUnlessTheUserKnowsBetter) {
+TEST(UnpackFilter, UsesThePackTypeOfTheFrameUnlessOverridden) {
     const FrameHandle input = packedFrame(PackType::BitwiseLsb);
     FrameHandle frame = input;
     filterStep("Unpack").process(frame);
@@ -55,7 +55,7 @@ TEST(Unpack, ReadsThePackingOfTheFrameUnlessTheUserKnowsBetter) {
     EXPECT_EQ(input->getBuffer()->getSize(), 3);
 }
 
-TEST(Unpack, RefusesWhatIsNotPacked) {
+TEST(UnpackFilter, RejectsFramesThatAreNotPacked) {
     const char* const expectedError = "Video format \"Monochrome 12-bit 2x1\" not supported.";
     const std::pair<const char*, PackType> cases[] = {{"Auto", PackType::None},
                                                       {"None", PackType::BitwiseLsb}};

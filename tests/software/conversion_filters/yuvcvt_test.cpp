@@ -12,7 +12,7 @@ using Text = Bastra::String;
 const Setting::Values::value_type deep{"Convert To 48-bit RGB", true};
 const Setting::Values::value_type preserve{"Preserve Original Pixel Values", true};
 
-TEST(YuvConversion, GoesByTheFrameOrByWhatTheUserKnowsBetter) {
+TEST(YuvConversion, UsesTheFormatOfTheFrameUnlessOverridden) {
     const auto frameOf = [](VideoFormat format, unsigned depth) {
         static const Pixels pixels = noise(2 * 4 * 33);
         Pixels samples = pixels;
@@ -48,7 +48,7 @@ TEST(YuvConversion, GoesByTheFrameOrByWhatTheUserKnowsBetter) {
         }
 }
 
-TEST(YuvConversion, HandsOnColourAndRefusesAllElse) {
+TEST(YuvConversion, PassesColorFramesThroughAndRejectsOtherFormats) {
     const FrameHandle rgb = testFrame(VideoFormat::Rgb24, 24, 2, 6, 1, noise(6));
     EXPECT_EQ(convertedBy("yuvcvt", {deep}, rgb)->getBuffer(), rgb->getBuffer());
     const FrameHandle gray = testFrame(VideoFormat::Monochrome, 8, 2, 2, 1, noise(2));

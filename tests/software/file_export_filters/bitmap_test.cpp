@@ -16,7 +16,7 @@ struct BitmapFilter : ExportFilterTest {
     }
 };
 
-TEST_F(BitmapFilter, WritesColoursInRowsOfWholeWords) {
+TEST_F(BitmapFilter, PadsColorRowsToMultiplesOf4Bytes) {
     const auto type = VideoDataType::create(24, 641, 1923, 2, VideoFormat::Rgb24);
     const auto source = frame(type);
     source->getBuffer()->getData()[0] = 10;
@@ -28,7 +28,7 @@ TEST_F(BitmapFilter, WritesColoursInRowsOfWholeWords) {
     EXPECT_EQ(content.mid(54, 3).toHex(), "00140a");
 }
 
-TEST_F(BitmapFilter, PicturesLookLikeTheirFrames) {
+TEST_F(BitmapFilter, WritesImagesThatMatchTheirFrames) {
     for (const bool invert : {false, true})
         for (const int format : {0, 1}) {
             SCOPED_TRACE(testing::Message() << "invert " << invert << ", format " << format);
@@ -45,7 +45,7 @@ TEST_F(BitmapFilter, PicturesLookLikeTheirFrames) {
         }
 }
 
-TEST_F(BitmapFilter, ChangedSettingsHoldForTheNextExport) {
+TEST_F(BitmapFilter, UsesChangedSettingsForTheNextExport) {
     const auto filter = open("bitmap");
     const auto type = VideoDataType::create(8, 640, 640, 480, VideoFormat::Monochrome);
     filter->setSetting("Format", 0);

@@ -35,7 +35,7 @@ QByteArray settingsWithFormat(int format) {
     return QByteArray::fromHex("0000000c0001000000") + char(format) + QByteArray::fromHex("0000003200000000");
 }
 
-struct GeneralFilter : ExportFilterTest {
+struct GeneralExportFilterTest : ExportFilterTest {
     static Common::FrameHandle convert(int format, VideoFormat order, const Common::FrameHandle& frame) {
         Filter filter(settingsWithFormat(format), order);
         filter.openInstance("", true, frame->getDataType(), 0);
@@ -44,7 +44,7 @@ struct GeneralFilter : ExportFilterTest {
     }
 };
 
-TEST_F(GeneralFilter, BringsFramesIntoThePixelsOfTheFile) {
+TEST_F(GeneralExportFilterTest, ConvertsFramesToThePixelFormatOfTheFile) {
     const auto rgb = VideoFormat::Rgb24, bgr = VideoFormat::Bgr24;
     const struct {
         VideoFormat format;
@@ -102,7 +102,7 @@ TEST_F(GeneralFilter, BringsFramesIntoThePixelsOfTheFile) {
     }
 }
 
-TEST_F(GeneralFilter, DemosaicsBayerFramesOfAllDepths) {
+TEST_F(GeneralExportFilterTest, DemosaicsBayerFramesOfAllDepths) {
     for (const unsigned depth : {8, 12})
         for (const auto& [fileFormat, size] : {std::pair{2, 3u}, {3, 4u}, {6, 6u}}) {
             const auto type =
@@ -112,7 +112,7 @@ TEST_F(GeneralFilter, DemosaicsBayerFramesOfAllDepths) {
         }
 }
 
-TEST_F(GeneralFilter, UnpacksPackedFrames) {
+TEST_F(GeneralExportFilterTest, UnpacksPackedFrames) {
     const auto type = VideoDataType::create(12, 2, 3, 1, VideoFormat::Monochrome);
     type->getMutableAttribute(Common::DataType::Attribute::PackType) =
         std::uint32_t(Common::PackType::BitwiseLsb);
@@ -121,7 +121,7 @@ TEST_F(GeneralFilter, UnpacksPackedFrames) {
               "bc0aff0f");
 }
 
-TEST_F(GeneralFilter, PassesOnWhatFitsAndRefusesWhatItCannotRead) {
+TEST_F(GeneralExportFilterTest, PassesMatchingFramesUnchangedAndRejectsUnsupportedOnes) {
     const auto type = VideoDataType::create(24, 2, 6, 2, VideoFormat::Rgb24);
     const Common::FrameHandle source = frame(type);
     EXPECT_EQ(convert(0, VideoFormat::Rgb24, source), source);
@@ -136,7 +136,7 @@ TEST_F(GeneralFilter, PassesOnWhatFitsAndRefusesWhatItCannotRead) {
     EXPECT_EQ(Filter(settingsWithFormat(6), VideoFormat::Rgb24).bytesPerFrame(type), 24u);
 }
 
-TEST_F(GeneralFilter, ReadsSettingsOfKnownVersions) {
+TEST_F(GeneralExportFilterTest, ReadsSettingsOfKnownVersions) {
     const QByteArray defaults = "0000000c0001000000020000003200000000";
     const std::pair<QByteArray, QByteArray> cases[] = {
         {"", defaults},
@@ -154,7 +154,7 @@ TEST_F(GeneralFilter, ReadsSettingsOfKnownVersions) {
     }
 }
 
-TEST_F(GeneralFilter, DescribesItsSettings) {
+TEST_F(GeneralExportFilterTest, DescribesItsSettings) {
     Filter filter(settingsWithFormat(1), VideoFormat::Rgb24);
     QVariant value, minimum = 7, maximum = 7, defaultValue;
     QStringList choices;
@@ -175,7 +175,7 @@ TEST_F(GeneralFilter, DescribesItsSettings) {
     EXPECT_EQ(value, 1);
 }
 
-TEST_F(ExportFilterTest, AFormatWithoutColourBeginsWithItsFirstChoice) {
+TEST_F(ExportFilterTest, DefaultsToTheFirstPixelFormatIfNoneHasColor) {
     static const GeneralExportFilter::Description grays{
         "Gray",
         ".gray",
@@ -195,7 +195,7 @@ TEST_F(ExportFilterTest, AFormatWithoutColourBeginsWithItsFirstChoice) {
     }
 }
 
-TEST_F(ExportFilterTest, WithoutAFrameThereIsNoFile) {
+TEST_F(ExportFilterTest, LeavesNoFileIfNoFrameWasWritten) {
     const auto type = Common::VideoDataType::create(8, 640, 640, 480, Common::VideoFormat::Monochrome);
     for (const QString format : {"raw", "tiff", "utc"}) {
         const auto filter = open(format);
@@ -207,7 +207,7 @@ TEST_F(ExportFilterTest, WithoutAFrameThereIsNoFile) {
     }
 }
 
-TEST_F(ExportFilterTest, AFullDiskLeavesNoHalfPicture) {
+TEST_F(ExportFilterTest, LeavesNoPartialImageIfTheDiskIsFull) {
     const auto type = Common::VideoDataType::create(8, 640, 640, 480, Common::VideoFormat::Monochrome);
     for (const QString format : {"raw", "tiff", "bitmap", "jpeg"}) {
         const auto filter = open(format);

@@ -18,7 +18,7 @@ struct JpegFilter : ExportFilterTest {
     }
 };
 
-TEST_F(JpegFilter, PicturesLookLikeTheirFrames) {
+TEST_F(JpegFilter, WritesImagesThatMatchTheirFrames) {
     const struct {
         VideoFormat format;
         unsigned bitDepth;
@@ -50,7 +50,7 @@ TEST_F(JpegFilter, PicturesLookLikeTheirFrames) {
     }
 }
 
-TEST_F(JpegFilter, TheQualityDecidesTheSize) {
+TEST_F(JpegFilter, WritesLargerFilesAtHigherQuality) {
     const auto type = VideoDataType::create(8, 640, 640, 480, VideoFormat::Monochrome);
     QByteArray noise(640 * 480, 0);
     unsigned state = 1;
@@ -69,7 +69,7 @@ TEST_F(JpegFilter, TheQualityDecidesTheSize) {
     EXPECT_EQ(QFileInfo(write(*filter, frame(type, noise))).size(), last);
 }
 
-TEST_F(JpegFilter, ReportsWhatItCannotWrite) {
+TEST_F(JpegFilter, ReportsWriteErrorsAndUnsupportedFrames) {
     const auto gray = VideoDataType::create(8, 64, 64, 48, VideoFormat::Monochrome);
     const auto deep = VideoDataType::create(16, 64, 128, 48, VideoFormat::Monochrome);
     const auto wide = VideoDataType::create(8, 70'000, 70'000, 1, VideoFormat::Monochrome);

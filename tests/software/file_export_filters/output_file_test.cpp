@@ -41,7 +41,7 @@ extern "C" __attribute__((visibility("default"))) int fdatasync(int file) {
 
 namespace {
 
-TEST_F(ExportFilterTest, TellsOfALossThatShowsWhileTheFileIsClosed) {
+TEST_F(ExportFilterTest, OutputFileReportsAFailedSyncWhenFinished) {
     // A drive that fails is often set read-only.
     for (const int reason : {EIO, EROFS}) {
         OutputFile file;
@@ -53,7 +53,7 @@ TEST_F(ExportFilterTest, TellsOfALossThatShowsWhileTheFileIsClosed) {
     }
 }
 
-TEST_F(ExportFilterTest, TellsThatAFileWasDeletedMeanwhile) {
+TEST_F(ExportFilterTest, OutputFileReportsThatItWasDeleted) {
     for (const bool isHidden : {false, true}) {
         hidesDeletedFiles = isHidden;
         OutputFile file;

@@ -8,7 +8,7 @@
 namespace {
 
 /// Records on a drive that loses its power right after the close.
-class PowerCutAfterCloseTest : public ExportFilterTest {
+class ExportPowerCutTest : public ExportFilterTest {
 protected:
     void SetUp() override {
         if (!drive.isMounted())
@@ -33,20 +33,20 @@ protected:
     std::map<QString, QByteArray> written;
 };
 
-TEST_F(PowerCutAfterCloseTest, FilesWithAllFramesAreComplete) {
+TEST_F(ExportPowerCutTest, KeepsClosedMultiFrameFilesComplete) {
     for (const QString format : {"raw", "tiff", "utc", "mp4"})
         record(format, drive.folder() + "/a." + format, false);
     expectAllAfterPowerCut();
 }
 
-TEST_F(PowerCutAfterCloseTest, SinglePicturesAreSyncedTogether) {
+TEST_F(ExportPowerCutTest, KeepsAllImagesOnceTheDriveIsSynced) {
     for (const QString format : {"raw", "tiff", "bitmap", "jpeg"})
         record(format, drive.folder() + "/a." + format, true);
     EXPECT_EQ(Common::File::syncDrive(drive.folder().toStdString()), "");
     expectAllAfterPowerCut();
 }
 
-TEST_F(PowerCutAfterCloseTest, CostsARunningRecordingItsLastSeconds) {
+TEST_F(ExportPowerCutTest, LosesOnlyTheLastSecondsOfARunningRecording) {
     const auto type = Common::VideoDataType::create(8, 320, 320, 240, Common::VideoFormat::Monochrome);
     std::map<QString, Lumetra::ExportFilterHandle> filters;
     for (const QString format : {"raw", "tiff", "utc", "mp4"}) {

@@ -18,7 +18,7 @@ struct RawFilter : ExportFilterTest {
     const Common::DataTypeHandle gray = VideoDataType::create(8, 640, 640, 480, VideoFormat::Monochrome);
 };
 
-TEST_F(RawFilter, PutsAllFramesIntoOneFile) {
+TEST_F(RawFilter, WritesAllFramesToOneFile) {
     const auto filter = openWith(true, true);
     const QString file = path("a.raw");
     ASSERT_TRUE(start(*filter, file, false, gray));
@@ -36,7 +36,7 @@ TEST_F(RawFilter, PutsAllFramesIntoOneFile) {
     EXPECT_EQ(filter->bytesPerFrame(gray), 307'208u);
 }
 
-TEST_F(RawFilter, PutsEachFrameIntoAFileOfItsOwn) {
+TEST_F(RawFilter, WritesEachFrameToItsOwnFile) {
     const auto filter = openWith(true, true);
     ASSERT_TRUE(start(*filter, path("a.raw"), true, gray));
     EXPECT_TRUE(filter->writeFrame(path("a_1.raw"), frame(gray, 5), 0));
@@ -47,7 +47,7 @@ TEST_F(RawFilter, PutsEachFrameIntoAFileOfItsOwn) {
     EXPECT_EQ(content[12], 1);
 }
 
-TEST_F(RawFilter, DropsWhatLiesBehindTheRowsAndNothingElse) {
+TEST_F(RawFilter, RemovesOnlyTheRowPadding) {
     const Common::DataTypeHandle packed = VideoDataType::create(12, 4, 6, 2, VideoFormat::Monochrome);
     packed->getMutableAttribute(Common::DataType::Attribute::PackType) =
         std::uint32_t(Common::PackType::BitwiseLsb);
@@ -73,7 +73,7 @@ TEST_F(RawFilter, DropsWhatLiesBehindTheRowsAndNothingElse) {
     }
 }
 
-TEST_F(RawFilter, KeepsWholeFramesOnAFullDisk) {
+TEST_F(RawFilter, KeepsCompleteFramesIfTheDiskIsFull) {
     const auto filter = openWith(true, false);
     const QString file = path("a.raw");
     ASSERT_TRUE(start(*filter, file, false, gray));
@@ -91,7 +91,7 @@ TEST_F(RawFilter, KeepsWholeFramesOnAFullDisk) {
     EXPECT_EQ(content[20 + 307'200], 3);
 }
 
-TEST_F(RawFilter, TellsWhateverIsStored) {
+TEST_F(RawFilter, ReturnsEveryStoredSetting) {
     const auto filter = openWith(false, true);
     QVariant value, preset;
     EXPECT_TRUE(filter->getSetting("Include_Timestamp", &value, nullptr, nullptr, nullptr, &preset));
@@ -102,7 +102,7 @@ TEST_F(RawFilter, TellsWhateverIsStored) {
     EXPECT_FALSE(filter->getSetting("Other", &value, nullptr, nullptr, nullptr, nullptr));
 }
 
-TEST_F(RawFilter, ReportsWhatItCannotOpen) {
+TEST_F(RawFilter, ReportsFilesThatCannotBeOpened) {
     const auto filter = openWith(false, false);
     EXPECT_FALSE(start(*filter, path("none/a.raw"), false, gray));
     EXPECT_EQ(reports, QStringList("0 Raw: Failed to open file \"" + path("none/a.raw") +

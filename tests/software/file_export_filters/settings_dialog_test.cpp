@@ -39,7 +39,7 @@ protected:
     static inline std::unique_ptr<QApplication> application;
 };
 
-TEST_F(SettingsDialog, StoresWhatTheUserAccepts) {
+TEST_F(SettingsDialog, SavesChangesOnlyWhenAccepted) {
     const struct {
         const char* module;
         QStringList clicks;

@@ -63,7 +63,7 @@ struct TiffFilter : ExportFilterTest {
     const Common::DataTypeHandle gray = VideoDataType::create(8, 640, 640, 480, VideoFormat::Monochrome);
 };
 
-TEST_F(TiffFilter, DescribesEachPage) {
+TEST_F(TiffFilter, WritesThePageNumberAndTimeOfEachPage) {
     const auto filter = openGray();
     const QString file = path("a.tif");
     ASSERT_TRUE(start(*filter, file, false, gray));
@@ -89,7 +89,7 @@ TEST_F(TiffFilter, DescribesEachPage) {
     }
 }
 
-TEST_F(TiffFilter, WritesThePixelsOfEachFormat) {
+TEST_F(TiffFilter, WritesTheExpectedPixelsInEachFormat) {
     const auto mono = VideoFormat::Monochrome;
     const struct {
         VideoFormat format;
@@ -135,7 +135,7 @@ TEST_F(TiffFilter, WritesThePixelsOfEachFormat) {
                 }
 }
 
-TEST_F(TiffFilter, NamesItsSettingsAsItsDialogDoes) {
+TEST_F(TiffFilter, UsesTheSettingNamesOfItsDialog) {
     const auto filter = openGray();
     EXPECT_EQ(filter->settingNames(), QStringList({"Format", "LZW Compression", "Use BigTIFF"}));
     EXPECT_TRUE(filter->setSetting("Use BigTIFF", true));
@@ -144,7 +144,7 @@ TEST_F(TiffFilter, NamesItsSettingsAsItsDialogDoes) {
     EXPECT_EQ(value, true);
 }
 
-TEST_F(TiffFilter, GoesOnInAnotherFileBeforeFourGigabytes) {
+TEST_F(TiffFilter, ContinuesInANewFileBefore4Gigabytes) {
     constexpr qint64 fullSize = 0xF3333333;
     for (const bool big : {false, true}) {
         const auto filter = openGray();
@@ -166,7 +166,7 @@ TEST_F(TiffFilter, GoesOnInAnotherFileBeforeFourGigabytes) {
     EXPECT_FALSE(QFile::exists(path("b_1.tif")));
 }
 
-TEST_F(TiffFilter, ReplacesAllPartsOfAnOlderExportAndNothingElse) {
+TEST_F(TiffFilter, ReplacesAllFilesOfAnOlderExportButNoOthers) {
     constexpr qint64 fullSize = 0xF3333333;
     std::int64_t later = time;
     const auto exportParts = [&](const QStringList& files) {
@@ -199,7 +199,7 @@ TEST_F(TiffFilter, ReplacesAllPartsOfAnOlderExportAndNothingElse) {
     EXPECT_EQ(files(), QStringList({"Run.tif", "Run_1.tif"}));
 }
 
-TEST_F(TiffFilter, AFrameThatMayNotFitInTheRestOpensTheNextFile) {
+TEST_F(TiffFilter, StartsANewFileIfTheNextFrameMayNotFit) {
     const auto filter = openGray();
     filter->setSetting("Compression", true);
     ASSERT_TRUE(start(*filter, path("a.tif"), false, gray));
@@ -211,7 +211,7 @@ TEST_F(TiffFilter, AFrameThatMayNotFitInTheRestOpensTheNextFile) {
     EXPECT_EQ(pages(path("a_1.tif")).size(), 1u);
 }
 
-TEST_F(TiffFilter, TheFilesOfCamerasNeverTakeEachOthersPlace) {
+TEST_F(TiffFilter, NeverOverwritesFilesOfOtherCameras) {
     const auto filter = open("tiff");
     const QString first = path("Camera.tif"), second = path("Camera_1.tif"), third = path("Camera_2.tif");
     ASSERT_TRUE(filter->createInstances("", {gray, gray, gray}, {{}, {}, {}}, {"", "", ""}, {{}, {}, {}}));
@@ -234,7 +234,7 @@ TEST_F(TiffFilter, TheFilesOfCamerasNeverTakeEachOthersPlace) {
     }
 }
 
-TEST_F(TiffFilter, KeepsWholePagesOnAFullDisk) {
+TEST_F(TiffFilter, KeepsCompletePagesIfTheDiskIsFull) {
     for (const bool compress : {false, true}) {
         reports.clear();
         const auto filter = openGray();
@@ -260,7 +260,7 @@ TEST_F(TiffFilter, KeepsWholePagesOnAFullDisk) {
     }
 }
 
-TEST_F(TiffFilter, ReportsWhatItCannotWrite) {
+TEST_F(TiffFilter, ReportsFilesAndFormatsItCannotWrite) {
     const auto filter = open("tiff");
     {
         const FolderWithoutRights noRights(folder.path());

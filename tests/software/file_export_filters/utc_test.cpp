@@ -49,7 +49,7 @@ TEST_F(UtcFilter, WritesTimesAsText) {
     EXPECT_EQ(write({1, true, true}, {1, 2, 3}), "1) 1\r\n2) 2\r\n3) 3\r\n# of Frames: 3\r\n");
 }
 
-TEST_F(UtcFilter, WritesTimesAsNumbers) {
+TEST_F(UtcFilter, WritesTimesInBinaryFormats) {
     EXPECT_EQ(write({0}, {time}).toHex(), "80ca396834a8da01");
     EXPECT_EQ(write({0, true, true, true, 2}, {1, 2, 3}).size(), 8 * 3 + 8);
 

@@ -27,7 +27,7 @@ std::string sound(std::uint32_t frequency, std::uint32_t channels, std::uint32_t
     return OtherProgram::bytes<std::uint32_t>({frequency, channels, bytesPerSample, duration});
 }
 
-class SharedMemorySources : public Test {
+class SharedMemorySourceTest : public Test {
 protected:
     /// What earlier tests have left there. It belongs to this process alone.
     void SetUp() override {
@@ -53,7 +53,7 @@ protected:
 
 } // namespace
 
-TEST_F(SharedMemorySources, PicturesHandedOverAtFullSpeedMakeAFilmOfTheRightLength) {
+TEST_F(SharedMemorySourceTest, KeepsTheVideoLengthIfTheWriterIsTooFast) {
     // The program in the notes, which waits between two pictures.
     const QTemporaryDir folder;
     QFile notes(WRITER_NOTES);
@@ -86,7 +86,7 @@ TEST_F(SharedMemorySources, PicturesHandedOverAtFullSpeedMakeAFilmOfTheRightLeng
     EXPECT_NEAR(video.duration(), 10.01, 0.005);
 }
 
-TEST_F(SharedMemorySources, PicturesAreStraightAndUpright) {
+TEST_F(SharedMemorySourceTest, DeliversUprightFramesWithPaddedRows) {
     const std::string rows[] = {"abcdefghijklmno", "ABCDEFGHIJKLMNO", "123456789012345", "!!!!!!!!!!!!!!!"};
     const OtherProgram program("AVI", OtherProgram::pictures(5, 4, 3, 29.97), 60, 500);
     Pipeline pipeline(videoToSink);
@@ -112,7 +112,7 @@ TEST_F(SharedMemorySources, PicturesAreStraightAndUpright) {
     }
 }
 
-TEST_F(SharedMemorySources, AReaderThatFailsLeavesThePicturesToOthers) {
+TEST_F(SharedMemorySourceTest, LetsOtherReadersStartAfterOneFails) {
     Pipeline failing(videoToSink), other(videoToSink);
     {
         const OtherProgram program("AVI", OtherProgram::pictures(0, 0, 0, 0), 32);
@@ -123,7 +123,7 @@ TEST_F(SharedMemorySources, AReaderThatFailsLeavesThePicturesToOthers) {
     expectToArrive(std::string(32, 'a'), program, other, 0, "GRAY8");
 }
 
-TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
+TEST_F(SharedMemorySourceTest, AdoptsTheNewFormatWhenTheWriterRestarts) {
     Pipeline pipeline(videoToSink);
     const struct {
         std::uint32_t width, height, bytesPerPixel;
@@ -150,7 +150,7 @@ TEST_F(SharedMemorySources, AProgramThatBeginsAnewIsFollowed) {
     }
 }
 
-TEST_F(SharedMemorySources, AProgramThatBeginsAnewMayDescribeItsPicturesBeforeItHasRoomForThem) {
+TEST_F(SharedMemorySourceTest, WaitsForTheSampleBlockOfARestartedWriter) {
     const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
     const std::string info = program.path("InfoBlock"), newInfo = program.path("NewInfoBlock");
     std::filesystem::copy_file(info, newInfo);
@@ -164,7 +164,7 @@ TEST_F(SharedMemorySources, AProgramThatBeginsAnewMayDescribeItsPicturesBeforeIt
     EXPECT_EQ(pipeline.next().bytes, "0123456789abcdef");
 }
 
-TEST_F(SharedMemorySources, ASecondReaderIsToldThatItWouldTakePicturesFromTheFirst) {
+TEST_F(SharedMemorySourceTest, RejectsASecondReaderWhileOneIsActive) {
     const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
     Pipeline first(videoToSink), second(videoToSink);
     ASSERT_TRUE(first.play());
@@ -177,7 +177,7 @@ TEST_F(SharedMemorySources, ASecondReaderIsToldThatItWouldTakePicturesFromTheFir
     EXPECT_TRUE(second.play());
 }
 
-TEST_F(SharedMemorySources, WhatBeginsWithItsArrivalIsShownAtOnce) {
+TEST_F(SharedMemorySourceTest, ShowsSamplesImmediatelyWithArrivalTimestamps) {
     // Each sample lasts for an hour, however soon the next one comes.
     for (const char* kind : {"AVI", "Sound"}) {
         const bool isVideo = kind == std::string("AVI");
@@ -194,7 +194,7 @@ TEST_F(SharedMemorySources, WhatBeginsWithItsArrivalIsShownAtOnce) {
     }
 }
 
-TEST_F(SharedMemorySources, SoundComesInWholeSamples) {
+TEST_F(SharedMemorySourceTest, DeliversSoundInWholeSamples) {
     const struct {
         std::uint32_t frequency, channels, bytesPerSample, duration;
         std::size_t size;
@@ -213,7 +213,7 @@ TEST_F(SharedMemorySources, SoundComesInWholeSamples) {
     }
 }
 
-TEST_F(SharedMemorySources, WhatIsHandedOverComesOnceAndNothingForNothing) {
+TEST_F(SharedMemorySourceTest, DeliversEachSampleOnceAndSkipsEmptyOnes) {
     for (const char* kind : {"AVI", "Sound"}) {
         const bool isVideo = kind == std::string("AVI");
         const OtherProgram program(kind, isVideo ? OtherProgram::pictures(4, 4, 1, 25) : sound(8000, 1, 1, 2),
@@ -231,7 +231,7 @@ TEST_F(SharedMemorySources, WhatIsHandedOverComesOnceAndNothingForNothing) {
     }
 }
 
-TEST_F(SharedMemorySources, ALongPauseIsReportedOnceAndAWaitingProgramIsLetGoOn) {
+TEST_F(SharedMemorySourceTest, ReportsALongPauseOnceAndUnblocksTheWriter) {
     const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
     Pipeline pipeline(videoToSink);
     ASSERT_TRUE(pipeline.play());
@@ -243,7 +243,7 @@ TEST_F(SharedMemorySources, ALongPauseIsReportedOnceAndAWaitingProgramIsLetGoOn)
     EXPECT_EQ(pipeline.next().bytes, "0123456789abcdef");
 }
 
-TEST_F(SharedMemorySources, PicturesAndSoundReturnAfterAPause) {
+TEST_F(SharedMemorySourceTest, ResumesVideoAndSoundAfterAPause) {
     const struct {
         const char *kind, *source;
     } cases[] = {{"AVI", "dsvideosrc ! fakesink max-lateness=200000000 qos=true"},
@@ -269,7 +269,7 @@ TEST_F(SharedMemorySources, PicturesAndSoundReturnAfterAPause) {
     }
 }
 
-TEST_F(SharedMemorySources, AStopWhileNothingComesIsQuick) {
+TEST_F(SharedMemorySourceTest, StopsQuicklyWhileNoDataArrives) {
     const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
     Pipeline pipeline(videoToSink);
     ASSERT_TRUE(pipeline.play());
@@ -279,7 +279,7 @@ TEST_F(SharedMemorySources, AStopWhileNothingComesIsQuick) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
 }
 
-TEST_F(SharedMemorySources, WhatCannotBeShownIsAnError) {
+TEST_F(SharedMemorySourceTest, ReportsUnusableSharedMemory) {
     const std::string usable = OtherProgram::pictures(4, 4, 1, 25);
     Pipeline pipeline(videoToSink);
     EXPECT_FALSE(pipeline.play());
@@ -315,7 +315,7 @@ TEST_F(SharedMemorySources, WhatCannotBeShownIsAnError) {
         }
 }
 
-TEST_F(SharedMemorySources, ABlockThatIsCutShortWhilePlayingIsAnError) {
+TEST_F(SharedMemorySourceTest, ReportsSharedMemoryTruncatedWhilePlaying) {
     const OtherProgram program("AVI", OtherProgram::pictures(640, 480, 1, 25), 640 * 480);
     Pipeline pipeline(videoToSink);
     ASSERT_TRUE(pipeline.play());
@@ -328,7 +328,7 @@ TEST_F(SharedMemorySources, ABlockThatIsCutShortWhilePlayingIsAnError) {
     EXPECT_TRUE(program.isTaken());
 }
 
-TEST_F(SharedMemorySources, WildBlocksDoNoHarm) {
+TEST_F(SharedMemorySourceTest, SurvivesInvalidSharedMemoryContents) {
     std::mt19937 random(1);
     const std::uint32_t wild[] = {0, 1, 2, 3, 5, 25, 1000, 0x7fffffff, 0x80000000, 0xffffffff};
     int played = 0;

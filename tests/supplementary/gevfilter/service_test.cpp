@@ -182,7 +182,7 @@ protected:
 
 } // namespace
 
-TEST_F(PacketFilterServiceTest, ARingKeepsWhatFits) {
+TEST_F(PacketFilterServiceTest, DropsDatagramsThatDoNotFitIntoTheRing) {
     listen(0, 1);
     send(1045, 1000);
     waitForService();
@@ -196,7 +196,7 @@ TEST_F(PacketFilterServiceTest, ARingKeepsWhatFits) {
     EXPECT_EQ(sizes(read(0)), std::vector<std::uint32_t>(31, 32'764));
 }
 
-TEST_F(PacketFilterServiceTest, AdaptersAreListedAndToldApart) {
+TEST_F(PacketFilterServiceTest, ListsAdaptersAndSeparatesTheirDatagrams) {
     const std::string names("\x0A\0c\0a\0m\0001\0000\0\x06\0c\0a\0m\0", 20);
     for (const std::uint32_t code : {ListInstances, ListSecondNames})
         EXPECT_EQ(client->request(code, std::string(4096, '\0'), 4096).output, names);
@@ -215,7 +215,7 @@ TEST_F(PacketFilterServiceTest, AdaptersAreListedAndToldApart) {
     EXPECT_THAT(client->request(Read, onRing(0, all, cam10), all).output, IsEmpty());
 }
 
-TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
+TEST_F(PacketFilterServiceTest, StoresOnlyDatagramsThatMatchAFilter) {
     listen(0, 1);
     listen(1, 1, port + 1);
     ASSERT_TRUE(openPort(port + 2, camera));
@@ -248,7 +248,7 @@ TEST_F(PacketFilterServiceTest, TakesWholeDatagramsThatMatchAnEntry) {
     EXPECT_THAT(sizes(read(1)), ElementsAre(70));
 }
 
-TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
+TEST_F(PacketFilterServiceTest, DeliversOnlyDatagramsForTheUsersOwnSockets) {
     constexpr std::uint16_t theirs = port + 7;
     // A system that knows no other users has only ports that are nobody's.
     if (seteuid(65534) == 0) {
@@ -287,7 +287,7 @@ TEST_F(PacketFilterServiceTest, NobodyHearsWhatIsForOthers) {
     EXPECT_THAT(sizes(read(0)), ElementsAre(50));
 }
 
-TEST_F(PacketFilterServiceTest, APortIsKeptAtItsAdapterAlone) {
+TEST_F(PacketFilterServiceTest, ReservesAPortOnlyOnItsAdapter) {
     constexpr std::uint16_t shared = port + 9;
     ASSERT_TRUE(openPort(shared, here, "cam"));
     // Nobody keeps others from an entry: neither at a loopback address nor at another adapter.
@@ -298,7 +298,7 @@ TEST_F(PacketFilterServiceTest, APortIsKeptAtItsAdapterAlone) {
     listen(1, 1, shared);
 }
 
-TEST_F(PacketFilterServiceTest, AGroupIsForEverybody) {
+TEST_F(PacketFilterServiceTest, DeliversMulticastDatagramsToAnyUser) {
     constexpr char group[] = "239.1.2.3";
     ASSERT_TRUE(CameraNetwork::instance()->runAtCameraSide("ip route replace 239.0.0.0/8 dev pcam"));
     allocate(0, 1);
@@ -308,7 +308,7 @@ TEST_F(PacketFilterServiceTest, AGroupIsForEverybody) {
     EXPECT_THAT(sizes(read(0)), ElementsAre(7));
 }
 
-TEST_F(PacketFilterServiceTest, OneUserLeavesSomeForOthers) {
+TEST_F(PacketFilterServiceTest, LimitsResourcesPerUser) {
     grantFilters(usualGrant);
     allocate(0, 1);
     for (std::uint16_t i = 1; i <= maxEntriesPerUser + 1; ++i) {
@@ -342,7 +342,7 @@ TEST_F(PacketFilterServiceTest, OneUserLeavesSomeForOthers) {
     }));
 }
 
-TEST_F(PacketFilterServiceTest, EntriesGoEvenWhenTheKernelTakesNoOtherFilter) {
+TEST_F(PacketFilterServiceTest, RemovesFiltersEvenIfTheKernelRejectsTheUpdate) {
     listen(0, 1);
     listen(1, 1, port + 1);
     grantFilters(1);
@@ -355,7 +355,7 @@ TEST_F(PacketFilterServiceTest, EntriesGoEvenWhenTheKernelTakesNoOtherFilter) {
     EXPECT_THAT(sizes(read(1)), ElementsAre(20));
 }
 
-TEST_F(PacketFilterServiceTest, AWaitEndsWithTheDataTheRingOrItsConnection) {
+TEST_F(PacketFilterServiceTest, EndsAWaitWhenDataArrivesOrTheRingIsFreed) {
     constexpr int size = 60'000, untilHalf = (1 << 20) / (size + 4);
     listen(0, 2);
     std::optional<FilterClient> waiting(std::in_place);
@@ -387,7 +387,7 @@ TEST_F(PacketFilterServiceTest, AWaitEndsWithTheDataTheRingOrItsConnection) {
     EXPECT_EQ(waiting->request(Wait, onRing(0, 1)).status, InvalidParameter);
 }
 
-TEST_F(PacketFilterServiceTest, ARingIsItsProcesssAlone) {
+TEST_F(PacketFilterServiceTest, ReservesARingForItsProcessUntilItExits) {
     int ready[2];
     ASSERT_EQ(pipe(ready), 0);
     const pid_t other = fork();
@@ -429,7 +429,7 @@ TEST_F(PacketFilterServiceTest, ARingIsItsProcesssAlone) {
     close(ready[1]);
 }
 
-TEST_F(PacketFilterServiceTest, ASlowReaderHoldsNobodyUp) {
+TEST_F(PacketFilterServiceTest, ServesOtherClientsWhileOneReadsSlowly) {
     constexpr int size = 60'000, count = 100;
     listen(0, 16);
     send(count, size);
@@ -447,7 +447,7 @@ TEST_F(PacketFilterServiceTest, ASlowReaderHoldsNobodyUp) {
     EXPECT_THAT(sizes(read(0)), ElementsAre(10, 10, 10));
 }
 
-TEST_F(PacketFilterServiceTest, SurvivesWhatNobodyShouldAsk) {
+TEST_F(PacketFilterServiceTest, SurvivesInvalidRequests) {
     for (const std::uint32_t mebibytes : {1025u, 4096u, 0xFFFFFFFFu})
         EXPECT_EQ(client->request(AllocateRing, onRing(0, mebibytes)).status, InsufficientResources);
     listen(0, 1);

@@ -40,7 +40,7 @@ protected:
     std::unique_ptr<Acquire> acquire;
 };
 
-TEST_F(Acquisition, KeepsOneFrameOfThree) {
+TEST_F(Acquisition, SkipsTheConfiguredNumberOfFrames) {
     start("skipping", 1ms, 2);
     FrameNotes notes;
     acquire->addFrameListener(&notes);
@@ -50,7 +50,7 @@ TEST_F(Acquisition, KeepsOneFrameOfThree) {
     EXPECT_THAT(words, ElementsAre(0, 3, 6, 9));
 }
 
-TEST_F(Acquisition, AFailingReceiverCostsTheOthersNoFrame) {
+TEST_F(Acquisition, DeliversAllFramesEvenIfAReceiverThrows) {
     start("failing", 1ms);
     FrameNotes receivers[3];
     receivers[0].during = [] { Common::raiseUnlogged("one kind"); };
@@ -70,7 +70,7 @@ TEST_F(Acquisition, AFailingReceiverCostsTheOthersNoFrame) {
     }
 }
 
-TEST_F(Acquisition, NobodyWaitsForTheDriverWhenTheLastReceiverLeaves) {
+TEST_F(Acquisition, DoesNotWaitForTheDriverWhenRemovingTheLastReceiver) {
     start("slow", 1ms);
     driver->responses = {{1, 70, 0, 100ms}, {1, 71}};
     FrameNotes hidden, shown;
@@ -87,7 +87,7 @@ TEST_F(Acquisition, NobodyWaitsForTheDriverWhenTheLastReceiverLeaves) {
     acquire->removeFrameListener(&shown);
 }
 
-TEST_F(Acquisition, EndsWhileTheDriverWaits) {
+TEST_F(Acquisition, CanBeStoppedWhileTheDriverWaitsForAFrame) {
     start("silent", 0ms);
     FrameNotes notes;
     acquire->addFrameListener(&notes);
@@ -100,7 +100,7 @@ TEST_F(Acquisition, EndsWhileTheDriverWaits) {
     EXPECT_THAT(notes.waitForFrames(0), IsEmpty());
 }
 
-TEST_F(Acquisition, TheLastFrameStillGetsToAll) {
+TEST_F(Acquisition, DeliversTheLastFrameToAllReceivers) {
     start("ending", 1ms);
     FrameNotes receivers[2];
     std::atomic<bool> isStopped = false;
@@ -117,7 +117,7 @@ TEST_F(Acquisition, TheLastFrameStillGetsToAll) {
     EXPECT_EQ(receivers[1].waitForFrames(0).size(), receivers[0].waitForFrames(0).size());
 }
 
-TEST_F(Acquisition, ReceiversWaitForThemselvesAlone) {
+TEST_F(Acquisition, RemovesAReceiverWhileAnotherOneIsBlocked) {
     start("blocked", 1ms);
     FrameNotes receivers[2];
     std::atomic<bool> isLeft = false;
@@ -134,7 +134,7 @@ TEST_F(Acquisition, ReceiversWaitForThemselvesAlone) {
     acquire->removeFrameListener(&blocked);
 }
 
-TEST_F(Acquisition, CallsNoReceiverThatHasLeft) {
+TEST_F(Acquisition, DoesNotCallRemovedReceivers) {
     start("busy", 10us);
     FrameNotes stays, leavesItself;
     leavesItself.during = [&] { acquire->removeFrameListener(&leavesItself); };

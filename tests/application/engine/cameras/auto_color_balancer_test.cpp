@@ -79,7 +79,7 @@ protected:
     }
 };
 
-TEST_F(AutoColorBalancerTest, BalancesALiveCameraByItsNextFrame) {
+TEST_F(AutoColorBalancerTest, BalancesALiveCameraUsingItsNextFrame) {
     driver(1).setFormat(colorType());
     driver(1).responses.assign(20'000, {1, pixel, 0, 1ms});
     addCamera(1);
@@ -90,7 +90,7 @@ TEST_F(AutoColorBalancerTest, BalancesALiveCameraByItsNextFrame) {
     driver(1).responses.clear();
 }
 
-TEST_F(AutoColorBalancerTest, BalancesARecordingByTheFrameShown) {
+TEST_F(AutoColorBalancerTest, BalancesARecordingUsingTheDisplayedFrame) {
     const auto stream = addStream("Gray", 10);
     const CameraHandle color = boost::make_shared<Camera>(stream, boost::make_shared<ColorRecording>());
     expectBalance(color, RecordedFrames::timeOf(3));
@@ -102,7 +102,7 @@ TEST_F(AutoColorBalancerTest, BalancesARecordingByTheFrameShown) {
                     .endsWith("Unsupported data type."));
 }
 
-TEST_F(AutoColorBalancerTest, WaitsForAFrameNoLongerThanItShould) {
+TEST_F(AutoColorBalancerTest, ReportsAnErrorIfNoFrameArrivesInTime) {
     addCamera(1);
     const CameraHandle camera = application->cameraManager()->camera(1);
     int frames = 0;
@@ -124,7 +124,7 @@ TEST_F(AutoColorBalancerTest, WaitsForAFrameNoLongerThanItShould) {
     EXPECT_THAT(failures, ElementsAre("No frame has come from the camera.", "No good"));
 }
 
-TEST_F(AutoColorBalancerTest, KnowsWhatItCanBalance) {
+TEST_F(AutoColorBalancerTest, SupportsOnlyRgbWith8BitsPerChannel) {
     const auto isSupported = [](Common::VideoFormat format) {
         return AutoColorBalancer::isSupported(Common::VideoDataType::create(8, 1, 1, 1, format));
     };

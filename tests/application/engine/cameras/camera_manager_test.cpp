@@ -14,9 +14,9 @@ using namespace testing;
 
 namespace {
 
-class Cameras : public Test {
+class CameraManagerTest : public Test {
 protected:
-    Cameras() { application->setInitialized(); }
+    CameraManagerTest() { application->setInitialized(); }
 
     static QVariant stored(const QString& key) { return storedSetting("Cameras_And_Groups/" + key); }
     static void store(const QString& key, const QVariant& value) {
@@ -27,7 +27,7 @@ protected:
     CameraManager manager;
 };
 
-TEST_F(Cameras, AreStoredAsLongAsTheyExist) {
+TEST_F(CameraManagerTest, StoresCamerasAndGroupsUntilTheyAreDeleted) {
     const CameraKey first = manager.addCamera(fakeCameraSettings("Cam 1"));
     EXPECT_EQ(stored("Local_Cameras/size"), 1);
     EXPECT_EQ(stored("Local_Cameras/1/Key").toULongLong(), first);
@@ -55,7 +55,7 @@ TEST_F(Cameras, AreStoredAsLongAsTheyExist) {
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
-TEST_F(Cameras, ThatCannotBeReadStayStored) {
+TEST_F(CameraManagerTest, KeepsStoredCamerasThatCannotBeRead) {
     const CameraKey readable = manager.addCamera(fakeCameraSettings("Cam 1"));
     store("Local_Cameras/size", 3);
     store("Local_Cameras/2/Key", 0xABCDull);
@@ -88,7 +88,7 @@ TEST_F(Cameras, ThatCannotBeReadStayStored) {
     EXPECT_EQ(stored("Local_Cameras/1/Key"), qulonglong(readable));
 }
 
-TEST_F(Cameras, KeepTheirSettingsWithoutTheirModules) {
+TEST_F(CameraManagerTest, KeepsCameraSettingsIfModulesAreMissing) {
     Camera::Settings settings = fakeCameraSettings("Cam 1");
     settings.CompressionFilterModule = "gone.dll";
     settings.CompressionFilterSettings[5] = 5;
@@ -119,7 +119,7 @@ TEST_F(Cameras, KeepTheirSettingsWithoutTheirModules) {
     EXPECT_EQ(next.camera(driverless)->driverModule(), "lost.dll");
 }
 
-TEST_F(Cameras, GetNamesOfTheirOwn) {
+TEST_F(CameraManagerTest, CreatesUniqueCameraAndGroupNames) {
     const CameraKey first = manager.addCamera(fakeCameraSettings("Cam"));
     const CameraKey second = manager.addCamera(fakeCameraSettings("Cam_2"));
     EXPECT_NE(first, second);
@@ -134,7 +134,7 @@ TEST_F(Cameras, GetNamesOfTheirOwn) {
 }
 
 /// Drivers choose ports by them.
-TEST_F(Cameras, HaveTheLowestNumbersThatAreFree) {
+TEST_F(CameraManagerTest, AssignsTheLowestFreeCameraNumber) {
     const auto number = [](const char* name) {
         char16_t cameraName[256];
         int index = -1;
@@ -151,7 +151,7 @@ TEST_F(Cameras, HaveTheLowestNumbersThatAreFree) {
     EXPECT_EQ(number("D"), 1);
 }
 
-TEST_F(Cameras, AreAskedForByKey) {
+TEST_F(CameraManagerTest, ThrowsForInvalidCameraAndGroupKeys) {
     EXPECT_EQ(raisedText([&] { manager.camera(0xAB); }), "Invalid camera (key:ab)");
     EXPECT_EQ(raisedText([&] { manager.reviewCamera(0xAB); }), "Invalid camera (key:ab)");
     EXPECT_EQ(raisedText([&] { manager.cameraGroup(17); }), "Invalid camera group (Key:17)");
@@ -163,7 +163,7 @@ TEST_F(Cameras, AreAskedForByKey) {
     fakeCamera("Cam").flags = 0;
 }
 
-TEST_F(Cameras, AreRemovedWhileTheirDriverWaits) {
+TEST_F(CameraManagerTest, DeletesACameraWhileItsDriverWaitsForAFrame) {
     FakeCamera& driver = fakeCamera("removed");
     const CameraKey key = manager.addCamera(fakeCameraSettings("removed"));
     ASSERT_TRUE(manager.camera(key)->prepareAcquisition(false, false));

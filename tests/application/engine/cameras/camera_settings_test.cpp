@@ -20,7 +20,7 @@ std::string replaced(std::string text, const std::string& from, const std::strin
     return text.replace(position, from.size(), to);
 }
 
-TEST(CameraSettings, ComeBackFromTheirArchive) {
+TEST(CameraSettings, CanBeRestoredFromTheirArchive) {
     Camera::Settings settings;
     settings.Name = "Cam 1";
     settings.DriverModule = "virtual.dll";
@@ -58,7 +58,7 @@ TEST(CameraSettings, ComeBackFromTheirArchive) {
     EXPECT_THROW(Camera::Settings::fromArchive(""), std::exception);
 }
 
-TEST(CameraSettings, TextsAreCutAfterAWholeCharacter) {
+TEST(CameraSettings, TruncateLongStringsAtACharacterBoundary) {
     const std::pair<QString, int> cases[] = {
         {QString(4095, 'x'), 4095}, {QString(5000, 'x'), 4095}, {QString(3000, QChar(0xE4)), 2047}, {"", 0}};
     for (const auto& [name, length] : cases) {
@@ -68,14 +68,14 @@ TEST(CameraSettings, TextsAreCutAfterAWholeCharacter) {
     }
 }
 
-TEST(CameraSettings, TextsOfOneByteACharacterAreReadToo) {
+TEST(CameraSettings, CanBeReadWithLatin1Strings) {
     Camera::Settings settings;
     settings.Name = "Kam"; // then "Käm", once with the byte E4
     const std::string text = replaced(settings.toArchive(), "\n\nS2Ft", "\n\nS+Rt");
     EXPECT_EQ(Camera::Settings::fromArchive(text).Name, QString::fromUtf8("Käm"));
 }
 
-TEST(CameraGroups, ComeBackFromTheirArchive) {
+TEST(CameraGroups, CanBeRestoredFromTheirArchive) {
     const auto group = boost::make_shared<CameraGroup>("Left");
     group->addCameras({5, 3});
     const CameraGroups read =
@@ -87,7 +87,7 @@ TEST(CameraGroups, ComeBackFromTheirArchive) {
     EXPECT_THROW(cameraGroupsFromArchive("22 serialization::archive 18 0 0 1 0"), std::exception);
 }
 
-TEST(CameraGroups, TellWhenTheyChange) {
+TEST(CameraGroups, EmitASignalOnlyWhenTheyChange) {
     const auto group = boost::make_shared<CameraGroup>("Left");
     int changes = 0;
     QObject::connect(group.get(), &CameraGroup::sigChanged, [&] { ++changes; });

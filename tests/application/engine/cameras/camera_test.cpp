@@ -31,7 +31,7 @@ CameraHandle openCamera(const Camera::Settings& settings) {
 
 // Frames that are lost
 
-TEST(FrameDropCheck, CountsWhatIsMissingBetweenTwoFrames) {
+TEST(FrameDropCheck, CountsMissingFramesInAGap) {
     struct Case {
         double rate;
         int milliseconds;
@@ -47,7 +47,7 @@ TEST(FrameDropCheck, CountsWhatIsMissingBetweenTwoFrames) {
     }
 }
 
-TEST(ACamera, TellsWhatItsDriverLost) {
+TEST(Camera, ReportsFrameDropsAsConfigured) {
     // A frame each 10 ms, for the driver's rate counts as measured after 3 s; then two gaps.
     constexpr int frames = 350;
     constexpr std::uint64_t millisecond = 10'000;
@@ -139,7 +139,7 @@ TEST(ACamera, TellsWhatItsDriverLost) {
                                                drop(352, "all"), total("all")));
 }
 
-TEST(ACamera, CountsWhatIsMissingByTheRateBeforeTheGap) {
+TEST(Camera, CountsDroppedFramesUsingTheRateBeforeTheGap) {
     constexpr std::uint32_t frames = 350;
     constexpr std::uint64_t millisecond = 10'000;
     FakeCamera& driver = fakeCamera("gap");
@@ -168,7 +168,7 @@ TEST(ACamera, CountsWhatIsMissingByTheRateBeforeTheGap) {
 
 // What it does
 
-TEST(ACamera, FollowsTheOperations) {
+TEST(Camera, UpdatesItsStateWhenOperationsStartAndStop) {
     const CameraHandle camera = openCamera(fakeCameraSettings("followed"));
     std::vector<CameraState> states;
     QObject::connect(camera.get(), &Camera::sigStateChanged,
@@ -191,7 +191,7 @@ TEST(ACamera, FollowsTheOperations) {
     EXPECT_TRUE(std::equal(states.begin(), states.end(), std::begin(expected), std::end(expected)));
 }
 
-TEST(ACamera, TellsItsDriverWhatItIsStartedFor) {
+TEST(Camera, PreparesItsDriverForLiveViewOrRecording) {
     FakeCamera& driver = fakeCamera("started");
     const CameraHandle camera = openCamera(fakeCameraSettings("started"));
     driver.calls.clear();
@@ -206,7 +206,7 @@ TEST(ACamera, TellsItsDriverWhatItIsStartedFor) {
                                           "sdPrepareRecord", "sdEndRecord"));
 }
 
-TEST(ACamera, NumbersRecordedFramesFromZeroAfterARecordingOfOtherCameras) {
+TEST(Camera, NumbersFramesFromZeroAfterOtherCamerasStopRecording) {
     fakeCamera("joining").period = 1ms;
     const CameraHandle camera = openCamera(fakeCameraSettings("joining"));
     camera->onStopOperation(Operation::StoppingRecord, 0);
@@ -221,7 +221,7 @@ TEST(ACamera, NumbersRecordedFramesFromZeroAfterARecordingOfOtherCameras) {
     camera->endAcquisition();
 }
 
-TEST(ACamera, SaysWhyItDoesNotStart) {
+TEST(Camera, ReportsWhyItCannotStart) {
     const RunningApplication application;
     fakeCamera("refusing").arms = false;
     const CameraHandle camera = openCamera(fakeCameraSettings("refusing"));
@@ -241,7 +241,7 @@ TEST(ACamera, SaysWhyItDoesNotStart) {
 
 // Its settings
 
-TEST(ACamera, StoresWhatTheDriversDialogChanged) {
+TEST(Camera, StoresSettingsChangedInTheDriversDialog) {
     FakeCameraServices& services = FakeCameraServices::installNew();
     FakeCamera& driver = fakeCamera("configured");
     const CameraHandle camera = openCamera(fakeCameraSettings("configured"));
@@ -265,7 +265,7 @@ TEST(ACamera, StoresWhatTheDriversDialogChanged) {
     CameraServices::install(nullptr);
 }
 
-TEST(ACamera, AnnouncesEachChangeOnce) {
+TEST(Camera, EmitsSignalsOnlyWhenAValueChanges) {
     const CameraHandle camera = openCamera(fakeCameraSettings("changing"));
     std::string received;
     QObject::connect(camera.get(), &Camera::sigChanged, [&] { received += "changed "; });
@@ -289,7 +289,7 @@ TEST(ACamera, AnnouncesEachChangeOnce) {
 
 // Conversion and compression
 
-TEST(ACamera, ProposesTheConversionThatItsFormatNeeds) {
+TEST(Camera, ProposesAConversionForItsPixelFormat) {
     const auto proposed = [](VideoFormat format, unsigned packType, const QStringList& filters) {
         const Common::DataTypeHandle type = VideoDataType::create(8, 4, 8, 2, format);
         type->getMutableAttribute(Common::DataType::Attribute::PackType) = packType;
@@ -304,7 +304,7 @@ TEST(ACamera, ProposesTheConversionThatItsFormatNeeds) {
     EXPECT_TRUE(Camera::defaultConversionFor({}, {"flip"}).empty());
 }
 
-TEST(ACamera, IgnoresConversionsThatCannotWork) {
+TEST(Camera, IgnoresAFailingConversionWithAWarning) {
     const RunningApplication application;
     Camera::Settings settings = fakeCameraSettings("converted");
     settings.Conversion.push_back({"test_filter"});
@@ -321,7 +321,7 @@ TEST(ACamera, IgnoresConversionsThatCannotWork) {
                 StartsWith("The new datatype cannot work for camera converted.  All"));
 }
 
-TEST(ACamera, CompressesWhatItsFilterAccepts) {
+TEST(Camera, StartsOnlyIfItsCompressionFilterSupportsTheFormat) {
     const RunningApplication application;
     Camera::Settings settings = fakeCameraSettings("compressed");
     settings.CompressionFilterSettings[0] = 42;
@@ -370,9 +370,9 @@ struct CompressedRecording : FileSink {
     Common::FrameHandle frame;
 };
 
-class AReviewCamera : public Test {
+class ReviewCameraTest : public Test {
 protected:
-    AReviewCamera() {
+    ReviewCameraTest() {
         const CameraHandle live = openCamera(fakeCameraSettings("recorded"));
         live->setCompressionFilter("fake_codec.dll");
         *stream = live->description();
@@ -391,7 +391,7 @@ protected:
     const boost::shared_ptr<CompressedRecording> recording = boost::make_shared<CompressedRecording>();
 };
 
-TEST_F(AReviewCamera, ShowsTheRecordedFrames) {
+TEST_F(ReviewCameraTest, ReadsAndDecompressesRecordedFrames) {
     const CameraHandle camera = boost::make_shared<Camera>(stream, recording);
     EXPECT_EQ(camera->key(), 5u);
     EXPECT_EQ(camera->name(), "recorded");
@@ -413,7 +413,7 @@ TEST_F(AReviewCamera, ShowsTheRecordedFrames) {
                           "\"gone.dll\" cannot be located.  Its frames can't be shown."));
 }
 
-TEST_F(AReviewCamera, TellsWhichConversionItsRecordingIsToKeep) {
+TEST_F(ReviewCameraTest, ReportsNewConversionsToStoreInTheRecording) {
     const auto conversion = [](const char* name) {
         Common::Conversion::Sequence sequence;
         sequence.push_back({name});

@@ -7,7 +7,7 @@ using namespace testing;
 
 using LiveCameras = OperationsTest;
 
-TEST_F(LiveCameras, AcquireWhileTheyAreShown) {
+TEST_F(LiveCameras, AcquireOnlyWhileTheyAreShown) {
     addCamera(3);
     addCamera(5);
     EXPECT_TRUE(operations->isIdle(0));
@@ -28,7 +28,7 @@ TEST_F(LiveCameras, AcquireWhileTheyAreShown) {
     EXPECT_EQ(driver(5).calls.back(), "sdClose");
 }
 
-TEST_F(LiveCameras, StopTogetherWhileTheirDriversWait) {
+TEST_F(LiveCameras, StopWhileTheirDriversWaitForFrames) {
     const std::set<CameraKey> cameras = {3, 5, 7};
     for (const CameraKey key : cameras) {
         addCamera(key);
@@ -42,7 +42,7 @@ TEST_F(LiveCameras, StopTogetherWhileTheirDriversWait) {
         EXPECT_THAT(driver(key).calls, Contains("sdEndRecord"));
 }
 
-TEST_F(LiveCameras, EventsAreServedWhileADriverTakesItsTimeToStop) {
+TEST_F(LiveCameras, ProcessEventsWhileADriverIsSlowToStop) {
     for (const CameraKey key : {3, 5})
         addCamera(key);
     driver(3).hangs = true;
@@ -71,7 +71,7 @@ TEST_F(LiveCameras, EventsAreServedWhileADriverTakesItsTimeToStop) {
     EXPECT_THAT(calls, ElementsAre("sdPrepareRecord live", "sdEndRecord", "sdPrepareRecord live"));
 }
 
-TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {
+TEST_F(LiveCameras, KeepRunningWhenOtherCamerasDriversHang) {
     // Nothing ends their threads: the program must come to its end all the same.
     const std::set<CameraKey> hanging = {21, 22};
     addCamera(5);
@@ -104,7 +104,7 @@ TEST_F(LiveCameras, GoOnWithoutThoseWhoseDriversNeverReturn) {
     EXPECT_EQ(driver(21).calls, calls);
 }
 
-TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
+TEST_F(LiveCameras, RetryAfterAFailedStartWithoutRepeatingTheError) {
     addCamera(3);
     addCamera(5);
     driver(3).arms = false;
@@ -130,7 +130,7 @@ TEST_F(LiveCameras, OneThatRefusesIsTriedAgainWithoutAMessage) {
     EXPECT_EQ(application.messages(), messages);
 }
 
-TEST_F(LiveCameras, WaitForADriverThatServesEventsWhileItArms) {
+TEST_F(LiveCameras, PostponeChangesWhileADriverIsStarting) {
     for (const CameraKey key : {3, 5, 7})
         addCamera(key, key != 7);
     const auto armed = [](CameraKey key) {
@@ -169,7 +169,7 @@ TEST_F(LiveCameras, WaitForADriverThatServesEventsWhileItArms) {
     EXPECT_TRUE(operations->isAcquiring(3));
 }
 
-TEST_F(LiveCameras, AreHeldWhileADialogIsOpen) {
+TEST_F(LiveCameras, StayStoppedUntilTheirSuspensionEnds) {
     for (const CameraKey key : {3, 5, 7})
         addCamera(key);
     driver(7).arms = false;
@@ -207,7 +207,7 @@ TEST_F(LiveCameras, AreHeldWhileADialogIsOpen) {
     EXPECT_FALSE(operations->isAcquiring(0));
 }
 
-TEST_F(LiveCameras, AreAskedAgainWhileTheyAreRecorded) {
+TEST_F(LiveCameras, RetryAfterAFailedRestartDuringARecording) {
     addCamera(3);
     addCamera(5);
     operations->startRecording();
@@ -220,7 +220,7 @@ TEST_F(LiveCameras, AreAskedAgainWhileTheyAreRecorded) {
     EXPECT_TRUE(waitFor([&] { return recorded(0).size() > before + 10; }));
 }
 
-TEST_F(LiveCameras, GiveNoFrameToAPictureThatCloses) {
+TEST_F(LiveCameras, DeliverNoFramesToAClosedDisplay) {
     addCamera(3);
     driver(3).hangs = true;
     displays->show({3});

@@ -7,7 +7,7 @@ using ThrowingDriver = OperationsTest;
 
 /// Nothing may be thrown out of a driver. One that does it in any of its functions costs the user that
 /// call, with its text, and no more.
-TEST_F(ThrowingDriver, NeverEndsTheProgram) {
+TEST_F(ThrowingDriver, DoesNotCrashTheProgram) {
     struct Case {
         std::string function;
         QString driver = "fake_camera";

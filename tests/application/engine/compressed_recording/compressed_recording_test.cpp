@@ -11,9 +11,9 @@ using Common::VideoFormat;
 
 namespace {
 
-class CompressedRecording : public OperationsTest {
+class ImageFormatChange : public OperationsTest {
 protected:
-    CompressedRecording() { formatName = ExportFilterManager::nativeFormatName(); }
+    ImageFormatChange() { formatName = ExportFilterManager::nativeFormatName(); }
 
     /// With the values of their words, from the first one on.
     static void deliver(FakeCamera& camera, std::uint32_t first, std::uint32_t count) {
@@ -30,10 +30,10 @@ protected:
     }
 };
 
-class MemoryOrDrive : public CompressedRecording, public WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(Recording, MemoryOrDrive, Bool());
+class CompressedImageFormatChange : public ImageFormatChange, public WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(Recording, CompressedImageFormatChange, Bool());
 
-TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
+TEST_P(CompressedImageFormatChange, LeavesEarlierFramesIntact) {
     constexpr std::uint32_t count = 20;
     changeSettings([](auto& all) {
         all.Record.UseMemoryRecording = GetParam();
@@ -78,7 +78,7 @@ TEST_P(MemoryOrDrive, FramesStayRightWhenTheCameraAnnouncesLargerOnes) {
         "Camera \"Cam 3\" is not recorded as \"Ostrel Video Library\" until its images are"));
 }
 
-TEST_F(CompressedRecording, BehindAChangeMemoryCanBeExportedAlone) {
+TEST_F(ImageFormatChange, AllowsExportingOnlyLaterFramesFromMemory) {
     changeSettings([](auto& all) {
         all.Record.UseMemoryRecording = true;
         all.Record.MemoryOnRecordStop = Application::RecordSettings::KeepForReview;

@@ -93,7 +93,7 @@ protected:
 
 } // namespace
 
-TEST_F(RecordingEndToEnd, FromFourCamerasToTheDiskAndBack) {
+TEST_F(RecordingEndToEnd, RecordsReviewsAndExportsFourCameras) {
     const std::vector<CameraKey> cameras = {10, 20, 30, 40};
     const CameraKey pausedCamera = 20;
     for (const CameraKey key : cameras)
@@ -165,7 +165,7 @@ TEST_F(RecordingEndToEnd, FromFourCamerasToTheDiskAndBack) {
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
-TEST_F(RecordingEndToEnd, ACameraExportedAloneStaysItself) {
+TEST_F(RecordingEndToEnd, ExportsOneCameraWithItsNameFramesAndEvents) {
     addVirtualCamera(10);
     addVirtualCamera(20);
     operations->startRecording();
@@ -211,7 +211,7 @@ TEST_F(RecordingEndToEnd, ACameraExportedAloneStaysItself) {
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
-TEST_F(RecordingEndToEnd, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
+TEST_F(RecordingEndToEnd, CompressesWithoutLossAtTheBestQuality) {
     changeSettings([this](Application::Settings& settings) {
         settings.Record.FileSinkSettings = {format("tiff", true), format(formatName)};
     });
@@ -245,7 +245,7 @@ TEST_F(RecordingEndToEnd, CompressedAtTheBestQualityEveryPictureStaysAsItWas) {
     EXPECT_THAT(application.messages(), IsEmpty());
 }
 
-TEST_F(RecordingEndToEnd, OtherImagesThanTheFirstDontSpoilTheRecording) {
+TEST_F(RecordingEndToEnd, SkipsImagesWhoseFormatDiffersFromTheFirst) {
     FileSink recorder(format(formatName), Operation::Record);
     const auto type = [](std::uint32_t width, std::uint32_t height) {
         return Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome);
@@ -267,7 +267,7 @@ TEST_F(RecordingEndToEnd, OtherImagesThanTheFirstDontSpoilTheRecording) {
     EXPECT_EQ(application.messages().size(), 2);
 }
 
-TEST_F(RecordingEndToEnd, WhoReadsThatARecordingFailedReadsWhy) {
+TEST_F(RecordingEndToEnd, ReportsWhyARecordingFailed) {
     changeSettings(
         [this](Application::Settings& settings) { settings.Record.FileSinkSettings = {format("tiff")}; });
     addVirtualCamera(10);
@@ -278,7 +278,7 @@ TEST_F(RecordingEndToEnd, WhoReadsThatARecordingFailedReadsWhy) {
                 AllOf(StartsWith("Recording to tiff has failed."), EndsWith("File too large")));
 }
 
-TEST_F(RecordingEndToEnd, RefreshingTheListDisturbsNoRecording) {
+TEST_F(RecordingEndToEnd, ListsRecordingsCorrectlyIfRefreshedWhileRecording) {
     changeSettings([this](Application::Settings& settings) {
         settings.Review.UserReviewDirs = {{folder.path(), true}};
         settings.UseNamedRecordings = true;
@@ -301,7 +301,7 @@ TEST_F(RecordingEndToEnd, RefreshingTheListDisturbsNoRecording) {
     EXPECT_TRUE(application.messages().isEmpty()) << application.messages().join('\n').toStdString();
 }
 
-TEST_F(RecordingEndToEnd, ANextRecordingThatNeverBeginsDoesntStayListed) {
+TEST_F(RecordingEndToEnd, DoesNotListANextRecordingThatNeverStarted) {
     changeSettings([](Application::Settings& settings) {
         settings.Record.RecordDurationSeconds = 1;
         settings.Record.AutoRestartRecording = true;
@@ -319,7 +319,7 @@ TEST_F(RecordingEndToEnd, ANextRecordingThatNeverBeginsDoesntStayListed) {
     EXPECT_TRUE(waitFor([this] { return recordings->recordingCount() == 1; }));
 }
 
-TEST_F(RecordingEndToEnd, AllFormatsMoveToTheNameThatTheUserGives) {
+TEST_F(RecordingEndToEnd, AppliesTheNameEnteredByTheUserToAllFormats) {
     changeSettings([this](Application::Settings& settings) {
         settings.UseNamedRecordings = true;
         settings.Record.FileSinkSettings = {format("bitmap", true), format("tiff"), format(formatName)};
@@ -350,7 +350,7 @@ TEST_F(RecordingEndToEnd, AllFormatsMoveToTheNameThatTheUserGives) {
     EXPECT_TRUE(recording->cameraData);
 }
 
-TEST_F(RecordingEndToEnd, RecordingsAndExportsWaitForCalibrationFilesButNotTheMainThread) {
+TEST_F(RecordingEndToEnd, WaitsForCalibrationFilesWithoutBlockingTheMainThread) {
     changeSettings([this](Application::Settings& settings) {
         settings.Record.FileSinkSettings = {format("tiff"), format(formatName)};
         settings.Record.FileSinkSettings.front().applyConversion = true;

@@ -41,7 +41,7 @@ protected:
     static OperationChange stopped(CameraKey camera) { return {Operation::Export, camera, false}; }
 };
 
-TEST_F(ExportControlTest, ExportsTheChosenCamerasAtOnce) {
+TEST_F(ExportControlTest, ExportsTheSelectedCamerasSimultaneously) {
     addStream("Cam 1", 10);
     addStream("Cam 2", 20);
     addStream("Empty", 0);
@@ -70,7 +70,7 @@ TEST_F(ExportControlTest, ExportsTheChosenCamerasAtOnce) {
                 UnorderedElementsAre(started(2), started(4), stopped(2), stopped(4), stopped(0)));
 }
 
-TEST_F(ExportControlTest, ExportsOneCameraAfterTheOther) {
+TEST_F(ExportControlTest, ExportsOneCameraAtATimeIfTheFormatRequiresIt) {
     fakeExportFilter.results["capabilities"] = oneByOne;
     for (const char* name : {"Cam 1", "Cam 2", "Cam 3"})
         addStream(name, 10);
@@ -84,7 +84,7 @@ TEST_F(ExportControlTest, ExportsOneCameraAfterTheOther) {
                                        "closeInstance(0)", "clearInstances()"));
 }
 
-TEST_F(ExportControlTest, TheUserEndsTheWholeRequest) {
+TEST_F(ExportControlTest, ExportsNoFurtherCamerasAfterTheUserAborts) {
     fakeExportFilter.results["capabilities"] = oneByOne;
     for (const char* name : {"Cam 1", "Cam 2", "Cam 3"})
         addStream(name, 1'000'000);
@@ -97,7 +97,7 @@ TEST_F(ExportControlTest, TheUserEndsTheWholeRequest) {
     EXPECT_THAT(operationChanges, ElementsAre(started(1), stopped(1), stopped(0)));
 }
 
-TEST_F(ExportControlTest, AFailureEndsTheCamerasThatFollow) {
+TEST_F(ExportControlTest, ExportsNoFurtherCamerasAfterAWriteError) {
     fakeExportFilter.results["capabilities"] = oneByOne;
     fakeExportFilter.results["writeFrame"] = 0;
     addStream("Cam 1", 10);
@@ -108,7 +108,7 @@ TEST_F(ExportControlTest, AFailureEndsTheCamerasThatFollow) {
     EXPECT_THAT(operationChanges, ElementsAre(started(1), stopped(1), stopped(0)));
 }
 
-TEST_F(ExportControlTest, ACameraThatCannotStartCostsTheOthersNothing) {
+TEST_F(ExportControlTest, ExportsTheOtherCamerasIfOneCannotStart) {
     for (const char* name : {"Cam 1", "Cam 2", "Cam 3"})
         addStream(name, 10);
     const QString kept = existing("_Cam_1_Start 2024-05-01 13.45.12.500");
@@ -134,7 +134,7 @@ TEST_F(ExportControlTest, ACameraThatCannotStartCostsTheOthersNothing) {
     EXPECT_FALSE(operations->isExporting(0));
 }
 
-TEST_F(ExportControlTest, DamagedFramesOfOneCameraCostTheOthersNothing) {
+TEST_F(ExportControlTest, ExportsTheOtherCamerasIfOneHasDamagedFrames) {
     fakeExportFilter.results["capabilities"] = oneByOne;
     addStream("Cam 1", 10);
     addStream("Cam 2", 5);
@@ -146,7 +146,7 @@ TEST_F(ExportControlTest, DamagedFramesOfOneCameraCostTheOthersNothing) {
     EXPECT_EQ(operationChanges.back(), stopped(0));
 }
 
-TEST_F(ExportControlTest, TheWindowGoesOnWhileASlowDriveTakesTheLastBytes) {
+TEST_F(ExportControlTest, DoesNotBlockTheMainThreadWhileClosingFiles) {
     std::atomic<bool> isSlow = true;
     fakeExportFilter.onCall = [&](const std::string& call) {
         while (call.starts_with("clearInstances") && isSlow)
@@ -163,7 +163,7 @@ TEST_F(ExportControlTest, TheWindowGoesOnWhileASlowDriveTakesTheLastBytes) {
     EXPECT_FALSE(operations->exportFailed());
 }
 
-TEST_F(ExportControlTest, WhatADriveNeverTakesIsLeftBehind) {
+TEST_F(ExportControlTest, AbandonsAnAbortedExportIfTheDriveIsUnresponsive) {
     std::atomic<bool> isUnresponsive = true, isWriting = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
         while ((isWriting = call.starts_with("writeFrame")) && isUnresponsive)
@@ -185,7 +185,7 @@ TEST_F(ExportControlTest, WhatADriveNeverTakesIsLeftBehind) {
     EXPECT_TRUE(waitFor([&] { return previousFilter.expired(); }));
 }
 
-TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
+TEST_F(ExportControlTest, AsksBeforeOverwritingARecordingInTheNativeFormat) {
     filter = openFilter("Ostrel Video Library");
     addStream("Cam 1", 10);
     const QString file = existing("");
@@ -214,7 +214,7 @@ TEST_F(ExportControlTest, AsksBeforeTheNativeFormatReplacesARecording) {
               "The recording can't be exported into its own file. Choose another folder.");
 }
 
-TEST_F(ExportControlTest, CancelAtAQuestionEndsTheRequest) {
+TEST_F(ExportControlTest, AbortsIfTheUserCancelsTheOverwriteQuestion) {
     addStream("Cam 1", 1'000'000);
     addStream("Cam 2", 1'000'000);
     const ExportSettingsHandle settings = request({1, 2});
@@ -228,7 +228,7 @@ TEST_F(ExportControlTest, CancelAtAQuestionEndsTheRequest) {
     EXPECT_EQ(exported(0).size(), 4u);
 }
 
-TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
+TEST_F(ExportControlTest, ReportsWhyItCannotStart) {
     const auto startError = [this] {
         return raisedText([this] { operations->startExport(request({1, 2})); });
     };
@@ -254,7 +254,7 @@ TEST_F(ExportControlTest, RefusesWhatCannotBeExported) {
     EXPECT_FALSE(operations->exportFailed());
 }
 
-TEST_F(ExportControlTest, DoesNotOfferToCloseTheProgramWhileFilesAreBeingOpened) {
+TEST_F(ExportControlTest, PreventsQuittingWhileFilesAreBeingOpened) {
     // The drive is slow to open the files, which fails, and then to discard them.
     std::atomic<bool> isDriveBusy = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
@@ -282,7 +282,7 @@ TEST_F(ExportControlTest, DoesNotOfferToCloseTheProgramWhileFilesAreBeingOpened)
     fakeExportFilter.onCall = nullptr;
 }
 
-TEST_F(ExportControlTest, TheEndOfTheProgramEndsTheExport) {
+TEST_F(ExportControlTest, StopsTheExportWhenTheApplicationCloses) {
     addStream("Cam 1", 1'000'000);
     operations->startExport(request({1}));
     application->close();

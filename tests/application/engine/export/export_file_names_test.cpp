@@ -22,7 +22,7 @@ protected:
     }
 };
 
-TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
+TEST_F(ExportFileNamesTest, AddsTheFrameNumberAndTimestampAsConfigured) {
     addStream("Cam 1", 1500);
     struct Case {
         bool addFrameNumber;
@@ -63,7 +63,7 @@ TEST_F(ExportFileNamesTest, NamesEachFrameAsAsked) {
               "Can't export because both the frame number and timestamp file naming option is not selected");
 }
 
-TEST_F(ExportFileNamesTest, FramesOfOneTimeGetNamesOfTheirOwn) {
+TEST_F(ExportFileNamesTest, GivesFramesWithTheSameTimeDifferentNames) {
     addStream("Cam 1", 10);
     ExportFileNames files = names(0, [](ExportSettings& request) {
         request.oneFramePerFile = true;
@@ -77,7 +77,7 @@ TEST_F(ExportFileNamesTest, FramesOfOneTimeGetNamesOfTheirOwn) {
               QStringList({"_49512500.fake", "_49512500_2.fake", "_49512501.fake", "_49512500_3.fake"}));
 }
 
-TEST_F(ExportFileNamesTest, APartOfTheStreamTellsItsStart) {
+TEST_F(ExportFileNamesTest, AddsTheStartTimeToPartialExports) {
     const auto stream = addStream("Cam 1", 10);
     struct Case {
         Common::Timestamp start, stop;
@@ -97,7 +97,7 @@ TEST_F(ExportFileNamesTest, APartOfTheStreamTellsItsStart) {
     }
 }
 
-TEST_F(ExportFileNamesTest, EachCameraHasOneFolderAndNameBelowTheExports) {
+TEST_F(ExportFileNamesTest, GivesEachCameraAUniqueFolderAndFileName) {
     for (const char* name : {"..", "a b", "a_b", "a/../b"})
         addStream(name, 1);
     const char* const expected[] = {

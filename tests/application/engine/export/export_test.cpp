@@ -59,7 +59,7 @@ protected:
     Export::Outcome outcome{};
 };
 
-TEST_F(ExportTest, WritesTheFramesOfTheRange) {
+TEST_F(ExportTest, WritesTheConvertedFramesOfTheRange) {
     const auto stream = addStream("Cam 1", 100, "test_filter");
     const ExportSettingsHandle settings = request();
     settings->startTime = RecordedFrames::timeOf(20);
@@ -79,7 +79,7 @@ TEST_F(ExportTest, WritesTheFramesOfTheRange) {
     EXPECT_EQ(calls().back(), "closeInstance");
 }
 
-TEST_F(ExportTest, TheNativeFormatGetsFramesAsTheyWereRecorded) {
+TEST_F(ExportTest, DoesNotConvertFramesForTheNativeFormat) {
     const auto stream = addStream("Cam 1", 3, "test_filter");
     const ExportSettingsHandle settings = request();
     settings->filter = openFilter("Ostrel Video Library");
@@ -91,7 +91,7 @@ TEST_F(ExportTest, TheNativeFormatGetsFramesAsTheyWereRecorded) {
     EXPECT_TRUE(QDir(folder.path()).isEmpty()) << "a folder that nothing goes into";
 }
 
-TEST_F(ExportTest, TimesAloneNeedNoFrame) {
+TEST_F(ExportTest, ReadsNoFramesWhenExportingOnlyTimestamps) {
     const auto stream = addStream("Cam 1", 100);
     const ExportSettingsHandle settings = request();
     settings->startTime = RecordedFrames::timeOf(41);
@@ -112,7 +112,7 @@ TEST_F(ExportTest, TimesAloneNeedNoFrame) {
                             "closeInstance(0)"));
 }
 
-TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
+TEST_F(ExportTest, ReadsOnlyAFewFramesAheadOfASlowDisk) {
     std::mutex disk;
     fakeExportFilter.onCall = [&](const std::string& call) {
         if (call.starts_with("writeFrame"))
@@ -133,7 +133,7 @@ TEST_F(ExportTest, ASlowDiskKeepsTheReaderWaiting) {
     EXPECT_THAT(exported(0), ElementsAre(0, 1, 2, 3));
 }
 
-TEST_F(ExportTest, BeginsWhereTheFirstPictureIsWhole) {
+TEST_F(ExportTest, StartsEarlyEnoughToDecodeTheFirstFrame) {
     reader->isH264 = true;
     reader->gradualRefreshInterval = 30;
     const auto stream = addStream("Cam 1", 100);
@@ -151,7 +151,7 @@ TEST_F(ExportTest, BeginsWhereTheFirstPictureIsWhole) {
     }
 }
 
-TEST_F(ExportTest, EndsWhileItLooksForAKeyFrame) {
+TEST_F(ExportTest, CanBeStoppedWhileSearchingForAKeyFrame) {
     reader->isH264 = true;
     reader->onRead = [this](std::uint64_t number) {
         if (number == 990)
@@ -168,7 +168,7 @@ TEST_F(ExportTest, EndsWhileItLooksForAKeyFrame) {
     EXPECT_LT(reader->readFrames, 20);
 }
 
-TEST_F(ExportTest, TellsWhatFailed) {
+TEST_F(ExportTest, ReportsWhyWritingFailed) {
     struct Case {
         const char* text;
         std::function<void()> prepare;
@@ -202,7 +202,7 @@ TEST_F(ExportTest, TellsWhatFailed) {
     }
 }
 
-TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
+TEST_F(ExportTest, SkipsFramesThatCannotBeRead) {
     const auto stream = addStream("Cam 1", 10);
     reader->firstMissing = 9;
     reader->onRead = [](std::uint64_t number) {
@@ -218,7 +218,7 @@ TEST_F(ExportTest, LeavesOutWhatCantBeRead) {
                                              "out: The drive has a scratch.");
 }
 
-TEST_F(ExportTest, LeavesOutWhatAFileOfOneSizeCantHold) {
+TEST_F(ExportTest, SkipsFramesWhoseSizeDoesNotFitTheFile) {
     reader->firstChanged = 6;
     const auto stream = addStream("Cam 1", 10);
     for (const auto& [holdsOneSize, oneFramePerFile, first, written] : {std::tuple(true, false, 0u, 6u),
@@ -242,7 +242,7 @@ TEST_F(ExportTest, LeavesOutWhatAFileOfOneSizeCantHold) {
                 HasSubstr("4 frames were left out: Frame 7 has another size"));
 }
 
-TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {
+TEST_F(ExportTest, ExportsAllFramesIfNoRangeIsSelected) {
     // Times that lead to frames in its midst, as after a clock was set back.
     const auto stream = addStream("Cam 1", 10);
     stream->firstTime = RecordedFrames::timeOf(3);
@@ -253,7 +253,7 @@ TEST_F(ExportTest, WithoutARangeGoesFromTheFirstFrameToTheLast) {
     EXPECT_THAT(exported(0), SizeIs(10));
 }
 
-TEST_F(ExportTest, ARangeAcrossAClockThatWasSetBackLosesNothing) {
+TEST_F(ExportTest, ExportsAllFramesIfTheClockWasSetBackInTheRange) {
     const ExportSettingsHandle settings = request();
     // Its first frame lies behind its last one.
     settings->startTime = RecordedFrames::timeOf(7);
@@ -266,7 +266,7 @@ TEST_F(ExportTest, ARangeAcrossAClockThatWasSetBackLosesNothing) {
     EXPECT_THAT(exported(0), SizeIs(10));
 }
 
-TEST_F(ExportTest, TheLastFrameIsOfferedUntilItIsTaken) {
+TEST_F(ExportTest, WaitsUntilAllWindowsHaveTakenTheLastFrame) {
     Window windows[2];
     create(addStream("Cam 1", 2), request());
     for (Window& window : windows) {
@@ -282,7 +282,7 @@ TEST_F(ExportTest, TheLastFrameIsOfferedUntilItIsTaken) {
     EXPECT_THAT(windows[0].frames, ElementsAre(1));
 }
 
-TEST_F(ExportTest, EndsWhateverItWaitsFor) {
+TEST_F(ExportTest, CanBeDestroyedWhileWaitingForAWindowOrTheUser) {
     const auto stream = addStream("Cam 1", 20);
     Window window;
     window.rejectsFrames = true;
@@ -307,7 +307,7 @@ TEST_F(ExportTest, EndsWhateverItWaitsFor) {
     EXPECT_THAT(calls(), IsEmpty());
 }
 
-TEST_F(ExportTest, RefusesWhatCannotBeWritten) {
+TEST_F(ExportTest, ReportsWhyItCannotStart) {
     const auto stream = addStream("Cam 1", 10);
     const ExportSettingsHandle settings = request();
     QFile file(folder.filePath("Recording_2024-05-01_13_45_10_Cam_1_Start 2024-05-01 13.45.12.500.fake"));

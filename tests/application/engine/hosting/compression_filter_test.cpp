@@ -38,7 +38,7 @@ struct Finder : Ostrel::Questions {
     void inform(const QString&, const QString& text) override { *informed = text; }
 };
 
-TEST(CompressionFilter, OpensWithConfigurationAndCloses) {
+TEST(CompressionFilter, OpensAndClosesItsModuleAndLogsExceptions) {
     FakeCodec& codec = fakeCodec();
     codec.calls.clear();
     const std::array<std::uint8_t, StreamingDeviceInfo::configSize> configuration{42};
@@ -69,7 +69,7 @@ TEST(CompressionFilter, OpensWithConfigurationAndCloses) {
                                         "ERR Module \"fake_codec.dll\" failed. comfSetDataType throws."));
 }
 
-TEST(CompressionFilter, SaysWhatIsWrongWithTheModule) {
+TEST(CompressionFilter, ReportsWhyItsModuleCannotBeOpened) {
     const auto raised = [](const char* module) {
         return raisedText([&] { CompressionFilter(0, module, nullptr); });
     };
@@ -94,7 +94,7 @@ TEST(CompressionFilter, SaysWhatIsWrongWithTheModule) {
     Ostrel::Questions::install(nullptr);
 }
 
-TEST(CompressionFilter, DescribesTheFormat) {
+TEST(CompressionFilter, PassesTheImageFormatToItsModule) {
     CompressionFilter filter(0, "fake_codec", nullptr);
     EXPECT_TRUE(filter.setDataType(dataType));
     const StreamingDeviceInfo& info = fakeCodec().info;
@@ -107,7 +107,7 @@ TEST(CompressionFilter, DescribesTheFormat) {
     EXPECT_FALSE(filter.setDeviceInfo(nullptr));
 }
 
-TEST(CompressionFilter, StoresFramesAndBringsThemBack) {
+TEST(CompressionFilter, RestoresCompressedFrames) {
     CompressionFilter filter(0, "fake_codec", nullptr);
     ASSERT_TRUE(filter.setDataType(dataType));
     for (const bool exactCopy : {true, false}) {
@@ -124,7 +124,7 @@ TEST(CompressionFilter, StoresFramesAndBringsThemBack) {
     }
 }
 
-TEST(CompressionFilter, ARefusedFrameIsNoPicture) {
+TEST(CompressionFilter, ThrowsIfCompressionOrDecompressionFails) {
     CompressionFilter filter(0, "fake_codec", nullptr);
     ASSERT_TRUE(filter.setDataType(dataType));
     EXPECT_EQ(raisedText([&] { filter.compress(frame(false), true, nullptr); }),
@@ -138,7 +138,7 @@ TEST(CompressionFilter, ARefusedFrameIsNoPicture) {
     fakeCodec().storesNothing = false;
 }
 
-TEST(CompressionFilter, WithTheLeastOfModules) {
+TEST(CompressionFilter, HandlesAModuleWithoutOptionalFunctions) {
     QString informed;
     Ostrel::Questions::install(std::make_unique<Finder>("", &informed));
     CompressionFilter filter(0, "bare_codec", nullptr);

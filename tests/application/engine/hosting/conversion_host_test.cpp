@@ -49,7 +49,7 @@ protected:
         boost::make_shared<GenericConversionFilterImpl>(camera);
 };
 
-TEST_F(ConversionHost, GivesFramesOfAReviewedRecordingAlone) {
+TEST_F(ConversionHost, ReturnsFramesOnlyDuringAReview) {
     OneCamera::live = false;
     EXPECT_FALSE(host->isLive(camera));
     ASSERT_TRUE(host->cameraFrame(camera, 7));
@@ -61,13 +61,13 @@ TEST_F(ConversionHost, GivesFramesOfAReviewedRecordingAlone) {
     EXPECT_FALSE(host->cameraFrame(camera, 7));
 }
 
-TEST_F(ConversionHost, ForwardsControlsToTheCamera) {
+TEST_F(ConversionHost, ForwardsControlCallsToTheCamera) {
     EXPECT_EQ(host->controlCamera(camera, 2, 3, 1, 2, 3, 4, 5, 6, 7), 51234567);
     EXPECT_EQ(raisedText([&] { host->controlCamera(nullptr, 2, 3, 1, 2, 3, 4, 5, 6, 7); }),
               "Invalid camera (key:0)");
 }
 
-TEST_F(ConversionHost, KnowsTheProgramsFolders) {
+TEST_F(ConversionHost, ReturnsTheProgramsFolders) {
     theApplication = boost::make_shared<Application>();
     const std::string program = QCoreApplication::applicationDirPath().toStdString();
     EXPECT_EQ(host->applicationDirectory(), program);

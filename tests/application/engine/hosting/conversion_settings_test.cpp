@@ -45,7 +45,7 @@ TEST_F(ConversionSettings, AreShownInTheOrderOfDeclaration) {
     EXPECT_EQ(names, "DBAC");
 }
 
-TEST_F(ConversionSettings, ANameIsDeclaredOnce) {
+TEST_F(ConversionSettings, RejectDuplicateNames) {
     ASSERT_TRUE(info.addInteger("Size", &one));
     EXPECT_FALSE(info.addInteger("Size", &two));
     EXPECT_FALSE(info.addFile("Size", "a", "b", "c"));
@@ -56,7 +56,7 @@ TEST_F(ConversionSettings, ANameIsDeclaredOnce) {
     EXPECT_EQ(description<IntegerType::MetaData>("Size").maximum, 2);
 }
 
-TEST_F(ConversionSettings, OnlyTheRightKindIsChanged) {
+TEST_F(ConversionSettings, RejectChangesMeantForAnotherType) {
     ASSERT_TRUE(info.addInteger("Integer", &one));
     ASSERT_TRUE(info.addLargeInteger("Large", &large));
     ASSERT_TRUE(info.addFloatingPoint("Floating", &half));
@@ -97,7 +97,7 @@ TEST_F(ConversionSettings, OnlyTheRightKindIsChanged) {
     EXPECT_EQ(description<StringType::MetaData>("Text").limit, 12);
 }
 
-TEST_F(ConversionSettings, EveryKindHasADescriptionAndAGroup) {
+TEST_F(ConversionSettings, CanHaveADescriptionAndAGroup) {
     const std::uint8_t red[] = {255, 1, 2};
     ASSERT_TRUE(info.addColor("Color", red));
     EXPECT_EQ(description<ColorType::MetaData>("Color").defaultValue, Common::Color(255, 1, 2));
@@ -113,7 +113,7 @@ TEST_F(ConversionSettings, EveryKindHasADescriptionAndAGroup) {
     EXPECT_EQ(color.group->option, 3);
 }
 
-TEST_F(ConversionSettings, ChoicesStandInTheOrderAddedWhateverTheDefault) {
+TEST_F(ConversionSettings, ListChoicesInTheOrderTheyWereLastAdded) {
     ASSERT_TRUE(info.addSelection("Quality", "Low"));
     EXPECT_THAT(choices("Quality"), ElementsAre("Low"));
     for (const char* choice : {"High", "Low", "Medium", "High"})
@@ -122,7 +122,7 @@ TEST_F(ConversionSettings, ChoicesStandInTheOrderAddedWhateverTheDefault) {
     EXPECT_STREQ(description<SelectionType::MetaData>("Quality").defaultValue.c_str(), "Low");
 }
 
-TEST_F(ConversionSettings, DependentSettingsAreListedOnceTheLastOneLast) {
+TEST_F(ConversionSettings, ListDependentSettingsInTheOrderTheyWereLastAdded) {
     ASSERT_TRUE(info.addSelection("Mode", "Auto"));
     for (const char* dependent : {"Gain", "Offset", "Gain"})
         EXPECT_TRUE(info.addDependency("Mode", "Auto", dependent));
@@ -130,7 +130,7 @@ TEST_F(ConversionSettings, DependentSettingsAreListedOnceTheLastOneLast) {
                 ElementsAre(Name("Offset"), Name("Gain")));
 }
 
-TEST_F(ConversionSettings, FilesAndCommands) {
+TEST_F(ConversionSettings, SupportFilesAndCommands) {
     ASSERT_TRUE(info.addFile("Table", "/tmp/a.lut", "Look-up tables", "lut"));
     const auto& file = description<FileType::MetaData>("Table");
     EXPECT_STREQ(file.filter->c_str(), "Look-up tables");
@@ -143,7 +143,7 @@ TEST_F(ConversionSettings, FilesAndCommands) {
     EXPECT_TRUE(received == Value(5));
 }
 
-TEST(ConversionValues, AreAnsweredForTheirOwnKindAlone) {
+TEST(ConversionSettingValues, AreReturnedOnlyForTheRightType) {
     Values values;
     values["int"] = 5;
     values["large"] = std::int64_t(6);
@@ -176,7 +176,7 @@ TEST(ConversionValues, AreAnsweredForTheirOwnKindAlone) {
     EXPECT_THAT(color, ElementsAre(1, 2, 3));
 }
 
-TEST(ConversionValues, LongTextsAreCutToTheFiltersBuffer) {
+TEST(ConversionSettingValues, AreTruncatedToTheFiltersBuffer) {
     Values values;
     values["text"] = Bastra::String(std::string(300, 'x'));
     char text[257];

@@ -69,7 +69,7 @@ protected:
     LogLines log;
 };
 
-TEST_F(ConversionTest, StepsRunInOrderAndAreListedInTheFrame) {
+TEST_F(ConversionTest, RunsStepsInOrderAndListsThemInTheFrame) {
     const auto first = step("test filter", {{"Factor", 2}, {"Amount", 0}}, true);
     const auto second = step("test filter", {{"Factor", 1}, {"Amount", 3}});
     sequence({first, second}).process(frame);
@@ -81,14 +81,14 @@ TEST_F(ConversionTest, StepsRunInOrderAndAreListedInTheFrame) {
     EXPECT_EQ(input->getConversionSteps(), steps({step("Earlier")}));
 }
 
-TEST_F(ConversionTest, AFilterThatHandsBackItsInputLeavesTheSharedFrameAlone) {
+TEST_F(ConversionTest, DoesNotChangeASharedFrameThatAFilterReturns) {
     sequence({mode("test filter", "Same frame")}).process(frame);
     EXPECT_EQ(frame->getBuffer(), input->getBuffer());
     EXPECT_EQ(frame->getConversionSteps(), steps({step("Earlier"), mode("test filter", "Same frame")}));
     EXPECT_EQ(input->getConversionSteps(), steps({step("Earlier")}));
 }
 
-TEST_F(ConversionTest, WhatIsEmptyHiddenOrIdleChangesNothing) {
+TEST_F(ConversionTest, DoesNotChangeFramesWithoutActiveSteps) {
     FrameHandle none;
     sequence({step("test filter")}).process(none);
     EXPECT_FALSE(none);
@@ -104,7 +104,7 @@ TEST_F(ConversionTest, WhatIsEmptyHiddenOrIdleChangesNothing) {
     EXPECT_THAT(log.take(), IsEmpty());
 }
 
-TEST_F(ConversionTest, AStepFailsAloudOnceAndIsSkippedFromThenOn) {
+TEST_F(ConversionTest, ThrowsOnceForAFailingStepAndSkipsItAfterwards) {
     const char* const unsupported = "Video format \"Monochrome 8-bit 4x2\" not supported.";
     const std::tuple<const char*, const char*, std::string> cases[] = {
         {"test filter", "Refuse", unsupported},
@@ -138,13 +138,13 @@ TEST_F(ConversionTest, AStepFailsAloudOnceAndIsSkippedFromThenOn) {
     }
 }
 
-TEST_F(ConversionTest, HiddenStepsCountForTheDataType) {
+TEST_F(ConversionTest, IncludesHiddenStepsInTheOutputDataType) {
     auto hidden = sequence({step(
         "legacy filter", {{"Mode", Bastra::String("Leave the output record")}, {"Visibility", false}})});
     EXPECT_STREQ(hidden.outputDataType(input->getDataType())->toString().c_str(), "Monochrome 8-bit 640x480");
 }
 
-TEST_F(ConversionTest, LegacyFilterWithItsOutputRecordLeftAlone) {
+TEST_F(ConversionTest, UsesDefaultsIfALegacyFilterSetsNoOutputFormat) {
     const auto type = VideoDataType::create(24, 1920, 5760, 1080, VideoFormat::Rgb24);
     type->getMutableAttribute(DataType::Attribute::FrameRate) = 30.0;
     frame = Frame::create(type, Buffer::create(5760 * 1080), Timestamp(), 0);
@@ -159,7 +159,7 @@ TEST_F(ConversionTest, LegacyFilterWithItsOutputRecordLeftAlone) {
     EXPECT_EQ(bytes(frame).back(), 7);
 }
 
-TEST_F(ConversionTest, LegacyFilterConvertsWholeFramesOnly) {
+TEST_F(ConversionTest, RejectsIncompleteFramesForLegacyFilters) {
     auto filter = wrapper(step("legacy filter"));
     filter.process(frame);
     EXPECT_THAT(bytes(frame), ElementsAre(3, 2, 1, 0, 7, 6, 5, 4));
@@ -168,7 +168,7 @@ TEST_F(ConversionTest, LegacyFilterConvertsWholeFramesOnly) {
     EXPECT_NE(raisedText([&] { filter.process(frame); }), "");
 }
 
-TEST_F(ConversionTest, TheFilterGetsItsContextAndDescribesItsSettings) {
+TEST_F(ConversionTest, PassesTheContextToAFilterAndReturnsItsSettings) {
     int camera = 0;
     DataConversionWrapper filter(mode("test filter", "Context"), folder, host, &camera);
     filter.process(frame);
@@ -183,7 +183,7 @@ TEST_F(ConversionTest, TheFilterGetsItsContextAndDescribesItsSettings) {
     EXPECT_EQ(wrapper(step("legacy filter")).settingsInfo().size(), 0);
 }
 
-TEST_F(ConversionTest, FiltersAreClosedByTheirModule) {
+TEST_F(ConversionTest, ClosesFiltersWhenDestroyed) {
     Ostrel::ModuleLibrary library;
     ASSERT_TRUE(library.load(folder + "/test_filter.so"));
     const auto openFilters = library.resolve<int (*)()>("testFiltersOpen");
@@ -194,7 +194,7 @@ TEST_F(ConversionTest, FiltersAreClosedByTheirModule) {
     EXPECT_EQ(openFilters(), 0);
 }
 
-TEST_F(ConversionTest, ThreadsMayShareAWrapper) {
+TEST_F(ConversionTest, CanBeSharedBetweenThreads) {
     auto filter = wrapper(mode("test filter", "Count"));
     constexpr int threadCount = 4, framesEach = 500;
     std::vector<std::uint32_t> calls(threadCount * framesEach);
@@ -216,7 +216,7 @@ TEST_F(ConversionTest, ThreadsMayShareAWrapper) {
         ASSERT_EQ(calls[i], i);
 }
 
-TEST_F(ConversionTest, WhatCanNotBeLoadedIsLeftOutWithAWarning) {
+TEST_F(ConversionTest, WarnsAboutAndSkipsFiltersThatCannotBeLoaded) {
     const QTemporaryDir modules;
     const auto write = [&](const char* name, const QByteArray& content) {
         QFile file(modules.filePath(name));
@@ -254,7 +254,7 @@ TEST_F(ConversionTest, WhatCanNotBeLoadedIsLeftOutWithAWarning) {
     }
 }
 
-TEST(ConversionFilters, AreListedByTheirShownNames) {
+TEST(ConversionFilters, AreListedByDisplayName) {
     const QTemporaryDir modules;
     for (const char* name : {"A_B.so", "a.b_c.so", "readme.txt"})
         ASSERT_TRUE(QFile(modules.filePath(name)).open(QIODevice::WriteOnly));

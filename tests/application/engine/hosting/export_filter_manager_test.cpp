@@ -8,7 +8,7 @@
 
 using Ostrel::ExportFilterManager;
 
-TEST(ExportFilterManager, MakesOneFormatOfEachModule) {
+TEST(ExportFilterManager, ListsOneFormatForEachModule) {
     const QTemporaryDir folder;
     ExportFilterManager manager(folder.path());
     EXPECT_EQ(manager.labels(), QStringList());
@@ -21,12 +21,12 @@ TEST(ExportFilterManager, MakesOneFormatOfEachModule) {
     EXPECT_EQ(manager.modulePath("readme"), "");
 }
 
-TEST(ExportFilterManager, KnowsTheNativeFormat) {
+TEST(ExportFilterManager, RecognizesTheNativeFormat) {
     EXPECT_TRUE(ExportFilterManager::isNativeFormat("Ostrel Video Library"));
     EXPECT_FALSE(ExportFilterManager::isNativeFormat("OSTREL VIDEO LIBRARY"));
 }
 
-TEST(ExportFilterManager, TheApplicationSharesOneOfItsOwnModules) {
+TEST(ExportFilterManager, IsSharedWithinTheApplication) {
     Ostrel::Application application;
     const auto manager = application.exportFilterManager();
     EXPECT_NE(manager->modulePath("fake export filter"), "");

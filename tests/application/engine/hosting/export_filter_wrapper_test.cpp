@@ -94,7 +94,7 @@ protected:
     Person* person = nullptr;
 };
 
-TEST_F(ExportFilterWrapperTest, TellsWhyAModuleCannotBeUsed) {
+TEST_F(ExportFilterWrapperTest, ReportsWhyAModuleCannotBeUsed) {
     const auto opening = [](const QString& path) {
         return raisedText(
             [&] { ExportFilterWrapper("my format", path, theApplication.get(), Operation::None); });
@@ -118,7 +118,7 @@ TEST_F(ExportFilterWrapperTest, TellsWhyAModuleCannotBeUsed) {
     EXPECT_EQ(opening(module), "Export format \"my format\" failed to initialize.");
 }
 
-TEST_F(ExportFilterWrapperTest, KeepsSettingsForEachUse) {
+TEST_F(ExportFilterWrapperTest, StoresSettingsSeparatelyForEachOperation) {
     const QByteArray block("\0\0\0\f\0\1\0\0\0\5\0\0\0P\0\0\0\1", 18);
     fakeExportFilter.settings = block;
     open(Operation::Export, "my tiff")->saveSettings();
@@ -135,7 +135,7 @@ TEST_F(ExportFilterWrapperTest, KeepsSettingsForEachUse) {
     EXPECT_EQ(fakeExportFilter.openedWith, block);
 }
 
-TEST_F(ExportFilterWrapperTest, SavesSettingsWhenTheyChangeUnlessItServesNoOperation) {
+TEST_F(ExportFilterWrapperTest, SavesChangedSettingsOnlyIfOpenedForAnOperation) {
     const auto stored = [] { return storedSetting("Record - fake export filter/Settings").toByteArray(); };
     auto filter = open(Operation::Record);
     fakeExportFilter.settings = "changed";
@@ -149,7 +149,7 @@ TEST_F(ExportFilterWrapperTest, SavesSettingsWhenTheyChangeUnlessItServesNoOpera
     EXPECT_EQ(stored(), "changed");
 }
 
-TEST_F(ExportFilterWrapperTest, StoresSettingsAtItsEndOnlyIfAFormHasShownThem) {
+TEST_F(ExportFilterWrapperTest, SavesSettingsOnDestructionOnlyIfTheyWereShown) {
     for (const bool isShown : {false, true}) {
         auto previousFilter = open(Operation::Record);
         if (isShown)
@@ -202,7 +202,7 @@ TEST_F(ExportFilterWrapperTest, LetsTheUserEditSettings) {
     EXPECT_EQ(text, "Failed to show settings dialog for fake export filter. broken");
 }
 
-TEST_F(ExportFilterWrapperTest, OpensAnOutputWithItsFirstFrame) {
+TEST_F(ExportFilterWrapperTest, DoesNotOpenAnOutputBeforeItsFirstFrame) {
     const auto filter = open();
     EXPECT_FALSE(filter->writeFrame("", frame(1), 0));
     EXPECT_TRUE(filter->addInstance("old.fake", false, 0));
@@ -229,7 +229,7 @@ TEST_F(ExportFilterWrapperTest, OpensAnOutputWithItsFirstFrame) {
                             "writeFrame(b_1.fake, 1, 1)", "closeInstance(0)", "closeInstance(1)"));
 }
 
-TEST_F(ExportFilterWrapperTest, WritesTimestampsAlone) {
+TEST_F(ExportFilterWrapperTest, WritesTimestampsWithoutFrames) {
     const auto filter = open();
     filter->addInstance("a.fake", false, 3);
     EXPECT_TRUE(filter->writeTimestamp("", 42, 3));
@@ -251,7 +251,7 @@ TEST_F(ExportFilterWrapperTest, ReadsOnlyWhileARecordingIsOpen) {
                 ElementsAre("openForReading(a.fake)", "readFrame(0, 5)", "closeReading()"));
 }
 
-TEST_F(ExportFilterWrapperTest, AsksBeforeAFileIsOverwritten) {
+TEST_F(ExportFilterWrapperTest, AsksBeforeOverwritingAFile) {
     const QString a = existing("a.fake"), b = existing("b.fake"), c = existing("c.fake");
     const auto filter = open();
     int canceled = 0;
@@ -292,7 +292,7 @@ TEST_F(ExportFilterWrapperTest, AsksBeforeAFileIsOverwritten) {
     EXPECT_EQ(canceled, 1);
 }
 
-TEST_F(ExportFilterWrapperTest, WorkersAskThroughTheMainThread) {
+TEST_F(ExportFilterWrapperTest, ShowsQuestionsOfWorkersOnTheMainThread) {
     constexpr int workers = 4, files = 20;
     const auto filter = open();
     QStringList paths;
@@ -316,7 +316,7 @@ TEST_F(ExportFilterWrapperTest, WorkersAskThroughTheMainThread) {
         EXPECT_EQ(fakeExportFilter.frames[i].size(), std::size_t(files));
 }
 
-TEST_F(ExportFilterWrapperTest, TheMainThreadAsksWhileAWorkerWaitsForIt) {
+TEST_F(ExportFilterWrapperTest, CanAskOnTheMainThreadWhileAWorkerIsWaiting) {
     const QString a = existing("a"), b = existing("b");
     const auto filter = open();
     filter->addInstance("x", true, 0);
@@ -331,7 +331,7 @@ TEST_F(ExportFilterWrapperTest, TheMainThreadAsksWhileAWorkerWaitsForIt) {
     EXPECT_EQ(person->asked, QStringList({"b", "a"}));
 }
 
-TEST_F(ExportFilterWrapperTest, TheMainThreadMayJoinAWorkerThatAsks) {
+TEST_F(ExportFilterWrapperTest, CancelsAWorkersQuestionBeforeItIsShown) {
     const QString a = existing("a");
     auto filter = open();
     filter->addInstance("x", true, 0);

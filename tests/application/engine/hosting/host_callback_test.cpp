@@ -33,7 +33,7 @@ protected:
     StreamingDevice device{"K\u00e4mera", "fake_camera", nullptr, 4, "callback", nullptr, false, nullptr, 17};
 };
 
-TEST_F(HostCallback, HandlesNameTheirDevice) {
+TEST_F(HostCallback, ConvertsBetweenHandlesAndDevices) {
     EXPECT_EQ(fake.host, StreamingDevice::makeHostHandle(&device));
     EXPECT_EQ(fake.host & kindMask, 1ull << 59);
     EXPECT_EQ(StreamingDevice::fromHostHandle(fake.host), &device);
@@ -44,7 +44,7 @@ TEST_F(HostCallback, HandlesNameTheirDevice) {
     EXPECT_EQ(StreamingDevice::fromHostHandle(StreamingDevice::makeHostHandle(high)), high);
 }
 
-TEST_F(HostCallback, TellsNameVersionTimeAndFolder) {
+TEST_F(HostCallback, ReturnsNameVersionTimeAndFolder) {
     char16_t text[260] = u"-";
     int number = 0;
     EXPECT_EQ(ask(3, 0, 0, 0, text, &number), 0);
@@ -76,7 +76,7 @@ TEST_F(HostCallback, TellsNameVersionTimeAndFolder) {
     EXPECT_EQ(ask(93, 0, 0, 0), 0);
 }
 
-TEST_F(HostCallback, KnowsNoOtherRequests) {
+TEST_F(HostCallback, IgnoresUnknownRequests) {
     const std::set<int> known{3, 4, 13, 22, 52, 54, 93, 94};
     for (int code = 0; code < 100; ++code)
         EXPECT_TRUE(known.contains(code) || ask(code, fake.host, 1, 1, &code, &code, &code) == 0) << code;
@@ -113,7 +113,7 @@ TEST_F(HostCallback, ShowsAndLogsMessages) {
                             "logged 1 K\u00e4mera: b", "shown 1 K\u00e4mera: b"));
 }
 
-TEST_F(HostCallback, TakesAChangedConfiguration) {
+TEST_F(HostCallback, AppliesAChangedConfiguration) {
     const std::vector<std::uint8_t> config(4096, 8);
     FakeCamera other;
     other.setFormat(Common::VideoDataType::create(24, 10, 30, 4, Common::VideoFormat::Rgb24));
@@ -138,7 +138,7 @@ TEST_F(HostCallback, TakesAChangedConfiguration) {
     EXPECT_EQ(ask(54, fake.host, 1, 1, config.data()), 0);
 }
 
-TEST_F(HostCallback, WhileADeviceIsOpenedItsCameraIsLeftAlone) {
+TEST_F(HostCallback, DoesNotRestartACameraWhileOpeningItsDevice) {
     FakeCamera& early = fakeCamera("early");
     const std::vector<std::uint8_t> config(4096, 8);
     int answer = 0;

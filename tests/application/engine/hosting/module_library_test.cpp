@@ -22,7 +22,7 @@ void writeFile(const QString& path, const QByteArray& content) {
     file.write(content);
 }
 
-TEST(FindModule, ByStemExactlyFirstThenIgnoringCase) {
+TEST(FindModule, PrefersExactMatchesThenIgnoresCase) {
     const QTemporaryDir folder;
     for (const char* name : {"unpack.so", "ccdata.so", "CCDATA.so", "two.parts.so", "readme.txt"})
         writeFile(folder.filePath(name), "x");
@@ -51,7 +51,7 @@ TEST(FindModule, ByStemExactlyFirstThenIgnoringCase) {
     EXPECT_EQ(storedModuleName(folder.filePath("two.parts.so")), "two.parts.dll");
 }
 
-TEST(FindModule, PathsFindNothingWhereverTheyLead) {
+TEST(FindModule, FindsNoModulesOutsideTheFolder) {
     const QTemporaryDir folder;
     QDir(folder.path()).mkpath("inner");
     writeFile(folder.filePath("outside.so"), "x");
@@ -59,7 +59,7 @@ TEST(FindModule, PathsFindNothingWhereverTheyLead) {
     EXPECT_EQ(findModule("", "outside"), "");
 }
 
-TEST(ModuleLibrary, LoadsAndResolves) {
+TEST(ModuleLibrary, LoadsAModuleAndResolvesItsFunctions) {
     ModuleLibrary library;
     EXPECT_FALSE(library.resolve<void (*)()>("qvGetFilterLabel"));
     ASSERT_TRUE(library.load(QCoreApplication::applicationDirPath() + "/DeviceDrivers/untyped_driver.so"))
@@ -69,7 +69,7 @@ TEST(ModuleLibrary, LoadsAndResolves) {
 }
 
 /// The same module, with another stamp in its file.
-TEST(ModuleLibrary, RefusesModulesOfOtherHeaders) {
+TEST(ModuleLibrary, RejectsModulesBuiltForAnotherVersion) {
     QFile module(QCoreApplication::applicationDirPath() + "/DeviceDrivers/untyped_driver.so");
     ASSERT_TRUE(module.open(QIODevice::ReadOnly));
     QByteArray content = module.readAll();
@@ -86,7 +86,7 @@ TEST(ModuleLibrary, RefusesModulesOfOtherHeaders) {
     EXPECT_FALSE(library.resolve<void (*)(char16_t*)>("qvGetFilterLabel"));
 }
 
-TEST(ModuleLibrary, RefusesWhatIsNoWholeLibrary) {
+TEST(ModuleLibrary, RejectsInvalidAndTruncatedFiles) {
     QFile module(QCoreApplication::applicationDirPath() + "/DeviceDrivers/untyped_driver.so");
     ASSERT_TRUE(module.open(QIODevice::ReadOnly));
     const QByteArray whole = module.readAll();

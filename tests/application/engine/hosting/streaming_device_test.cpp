@@ -38,7 +38,7 @@ std::string raisedByOpening(const QString& module, const std::string& identifier
     return raisedText([&] { open(identifier, module); });
 }
 
-TEST(OpeningADevice, HandsTheSavedConfigurationToTheDriver) {
+TEST(StreamingDevice, PassesTheSavedConfigurationToTheDriver) {
     FakeCamera& fake = fakeCamera("saved");
     fake.config[0] = 99;
     StreamingDeviceInfo saved{};
@@ -71,7 +71,7 @@ TEST(OpeningADevice, HandsTheSavedConfigurationToTheDriver) {
     EXPECT_EQ(device.config()->getData()[0], 7);
 }
 
-TEST(OpeningADevice, NewOnesBringTheirFilters) {
+TEST(StreamingDevice, UsesTheDriversDefaultFiltersForANewCamera) {
     FakeCamera& fake = fakeCamera("new");
     fake.createsDevice = true;
     std::copy_n(u"codec.dll", 9, fake.info.compressionModule);
@@ -87,7 +87,7 @@ TEST(OpeningADevice, NewOnesBringTheirFilters) {
     EXPECT_EQ(open("new")->defaultConversionFilters(), QStringList());
 }
 
-TEST(OpeningADevice, SaysWhatIsWrongWithTheModule) {
+TEST(StreamingDevice, ReportsWhyItsModuleCannotBeOpened) {
     fakeCamera("refused").opens = false;
     fakeCamera("refused").error = u"never asked for without a device";
     const std::pair<const char*, const char*> cases[] = {
@@ -114,7 +114,7 @@ TEST(OpeningADevice, SaysWhatIsWrongWithTheModule) {
     file.remove();
 }
 
-TEST(ADevice, WithTheLeastOfDriversStillWorks) {
+TEST(StreamingDevice, WorksWithADriverWithoutOptionalFunctions) {
     const DeviceHandle device = open("any", "bare_driver");
     EXPECT_FALSE(device->config());
     EXPECT_FALSE(device->hasFlag());
@@ -128,7 +128,7 @@ TEST(ADevice, WithTheLeastOfDriversStillWorks) {
     EXPECT_EQ(device->endRecord(), 1);
 }
 
-TEST(ADevice, PassesQuestionsOnToItsDriver) {
+TEST(StreamingDevice, ForwardsRequestsToItsDriver) {
     FakeCamera& fake = fakeCamera("questions");
     fake.flags = 0xFE;
     fake.error = u"driver's own";
@@ -143,7 +143,7 @@ TEST(ADevice, PassesQuestionsOnToItsDriver) {
               111);
 }
 
-TEST(RecordFrame, NumbersEveryCallAndRestartsWithTheRecording) {
+TEST(StreamingDevice, NumbersFramesFromZeroWhenRecordingStarts) {
     for (const char* module : {"fake_camera", "fake_frame_camera"}) {
         FakeCamera& fake = fakeCamera("numbers", module);
         fake.responses = {{1, 10}, {0}, {1, 12, 1234}, {1, 13}, {1, 14}, {1, 15}};
@@ -175,7 +175,7 @@ TEST(RecordFrame, NumbersEveryCallAndRestartsWithTheRecording) {
     }
 }
 
-TEST(RecordFrame, TakesOnlyWhatLiesInABuffer) {
+TEST(StreamingDevice, ReturnsNoFrameForAnInvalidBufferOrResult) {
     FakeCamera& fake = fakeCamera("indexes");
     for (const bool driverAllocates : {false, true}) {
         fake.pingPong.driverAllocates = driverAllocates;
@@ -193,7 +193,7 @@ TEST(RecordFrame, TakesOnlyWhatLiesInABuffer) {
     }
 }
 
-TEST(PrepareRecord, SaysWhyItFails) {
+TEST(StreamingDevice, ReportsWhyStreamingCannotStart) {
     FakeCamera& fake = fakeCamera("unprepared");
     const std::string unable = "Unable to start streaming: ";
     const auto errorAfter = [&](auto change) {
@@ -223,7 +223,7 @@ TEST(PrepareRecord, SaysWhyItFails) {
 }
 
 /// Whoever arms, ends or destroys the device meets a `recordFrame` that waits in the driver.
-TEST(ARunningStream, IsEndedBeforeTheDriverIsAskedForMore) {
+TEST(StreamingDevice, InterruptsTheWaitForAFrameBeforeEndingTheStream) {
     for (const char* module : {"fake_camera", "fake_frame_camera"}) {
         FakeCamera& fake = fakeCamera("running", module);
         DeviceHandle device = open("running", module);
@@ -250,7 +250,7 @@ TEST(ARunningStream, IsEndedBeforeTheDriverIsAskedForMore) {
     }
 }
 
-TEST(ARunningStream, KeepsItsFormatWhileTheDriverChangesIt) {
+TEST(StreamingDevice, KeepsTheFormatOfARunningStreamIfTheDriverChangesIt) {
     FakeCamera& fake = fakeCamera("changing");
     fake.period = 100us;
     const DeviceHandle device = open("changing");
@@ -278,7 +278,7 @@ TEST(ARunningStream, KeepsItsFormatWhileTheDriverChangesIt) {
     EXPECT_GT(frames.get(), 0);
 }
 
-TEST(TheDriversDialog, ChangesTheDeviceAndRestartsTheCamera) {
+TEST(StreamingDevice, AppliesDialogChangesAndRestartsTheCamera) {
     FakeCameraServices& services = FakeCameraServices::installNew();
     FakeCamera& fake = fakeCamera("dialog");
     const DeviceHandle device = open("dialog", "fake_camera", 17);
@@ -304,7 +304,7 @@ TEST(TheDriversDialog, ChangesTheDeviceAndRestartsTheCamera) {
     Ostrel::CameraServices::install(nullptr);
 }
 
-TEST(FrameRateMeter, MeasuresTheLastSeconds) {
+TEST(FrameRateMeter, MeasuresTheRateOfTheLastSeconds) {
     FrameRateMeter meter;
     double now = 1e9;
     const auto run = [&](double seconds, double rate) {
@@ -328,7 +328,7 @@ TEST(FrameRateMeter, MeasuresTheLastSeconds) {
     EXPECT_NEAR(meter.framesPerSecond(now), 20, 1);
 }
 
-TEST(FrameRateMeter, NoticesThatNothingComesAnyMore) {
+TEST(FrameRateMeter, DetectsWhenFramesStopArriving) {
     struct Case {
         double rate, timeout;
     };

@@ -92,7 +92,7 @@ protected:
 
 // Which are found
 
-TEST(RecordingsRegistry, FirstRecordingOfANameKeepsIt) {
+TEST(RecordingsRegistry, RejectsASecondRecordingWithTheSameKey) {
     const RunningApplication application;
     const auto recording = [](const QString& name, int directory) {
         const auto info = boost::make_shared<RecordingInfo>();
@@ -119,7 +119,7 @@ TEST(RecordingsRegistry, FirstRecordingOfANameKeepsIt) {
     EXPECT_THAT(recordings.recordingsInDirectory(2), IsEmpty());
 }
 
-TEST_F(RecordingsManagerTest, FindsFilesAndFoldersThatHoldOneRecording) {
+TEST_F(RecordingsManagerTest, FindsRecordingFilesAndFoldersWithOneRecording) {
     for (const char* name : {"b.vl", "a.vl", "R1/Ostrel Video Library/R1.vl", "P/x.vl", "P/y.vl", "D/E/m.vl",
                              "D/E/F/z.vl", "../Q/q.vl", "notes.txt", "b.second.vl"})
         touch(name);
@@ -137,7 +137,7 @@ TEST_F(RecordingsManagerTest, FindsFilesAndFoldersThatHoldOneRecording) {
     EXPECT_TRUE(recordings.previousRecording("R1").isNull());
 }
 
-TEST_F(RecordingsManagerTest, WhatWasExportedDoesntHideItsRecording) {
+TEST_F(RecordingsManagerTest, PrefersARecordingToItsExportedCopy) {
     const QString recorded = touch("run.vl");
     touch("../Exported/run.vl");
     change([this](Application::Settings& settings) {
@@ -154,7 +154,7 @@ TEST_F(RecordingsManagerTest, WhatWasExportedDoesntHideItsRecording) {
     EXPECT_EQ(recordings.recordingInfo("run")->path, path("Exported/run.vl"));
 }
 
-TEST_F(RecordingsManagerTest, ASlowSearchUndoesNothing) {
+TEST_F(RecordingsManagerTest, KeepsChangesMadeDuringASlowSearch) {
     for (const char* const name : {"deleted.vl", "opened.vl", "renamed.vl", "slow/one/last.vl"})
         touch(name);
     recordings.loadRecordings();
@@ -191,7 +191,7 @@ TEST_F(RecordingsManagerTest, ASlowSearchUndoesNothing) {
     EXPECT_THAT(listed(), ElementsAre("found", "last", "new", "opened", "recorded"));
 }
 
-TEST_F(RecordingsManagerTest, DirectoriesFollowTheSettings) {
+TEST_F(RecordingsManagerTest, UpdatesReviewDirectoriesWhenSettingsChange) {
     touch("mine.vl");
     for (const char* name : {"../Exported/out.vl", "../Recorded/run.vl"})
         touch(name);
@@ -238,7 +238,7 @@ TEST_F(RecordingsManagerTest, DirectoriesFollowTheSettings) {
 
 // What is open
 
-TEST_F(RecordingsManagerTest, OpenRecordingHasItsCamerasAndEvents) {
+TEST_F(RecordingsManagerTest, OpensARecordingWithItsCamerasAndEvents) {
     record("run.vl", {100, 50});
     record("other.vl", {1});
     recordings.loadRecordings();
@@ -289,7 +289,7 @@ TEST_F(RecordingsManagerTest, OpenRecordingHasItsCamerasAndEvents) {
     EXPECT_EQ(application->cameraManager()->reviewCamera(1)->description().frameCount, 200u);
 }
 
-TEST_F(RecordingsManagerTest, EventsThatTheFileRefusesAreTold) {
+TEST_F(RecordingsManagerTest, ReportsErrorsWhenStoringOrRemovingEvents) {
     const auto info = boost::make_shared<RecordingInfo>();
     info->name = "run";
     info->path = touch("run.vl");
@@ -305,7 +305,7 @@ TEST_F(RecordingsManagerTest, EventsThatTheFileRefusesAreTold) {
                             "The event marker can't be stored in recording \"run\"."));
 }
 
-TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFrames) {
+TEST_F(RecordingsManagerTest, ShowsAbortableProgressWhileOpeningARecording) {
     const auto info = boost::make_shared<RecordingInfo>();
     const auto reader = boost::make_shared<Searched>();
     info->path = touch("run.vl");
@@ -322,7 +322,7 @@ TEST_F(RecordingsManagerTest, TheWindowGoesOnWhileARecordingIsSearchedForItsFram
     EXPECT_TRUE(waitFor([&] { return reader->isClosed.load(); })) << "its search goes on";
 }
 
-TEST_F(RecordingsManagerTest, RecordingThatEndsDuringTheSearchLeavesTheReaderAlone) {
+TEST_F(RecordingsManagerTest, DoesNotOpenAnotherRecordingWhileOpeningOne) {
     const auto reader = boost::make_shared<Searched>();
     for (const QString name : {"run", "ended"}) {
         const auto info = boost::make_shared<RecordingInfo>();
@@ -339,7 +339,7 @@ TEST_F(RecordingsManagerTest, RecordingThatEndsDuringTheSearchLeavesTheReaderAlo
     EXPECT_FALSE(reader->isClosed);
 }
 
-TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
+TEST_F(RecordingsManagerTest, ReportsThePathOfAFileThatIsNotARecording) {
     QFile file(touch("torn.vl"));
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write(QByteArray(10'000, 'x'));
@@ -352,7 +352,7 @@ TEST_F(RecordingsManagerTest, FileThatIsNoRecordingIsRefusedWithItsPath) {
                 HasSubstr("Failed to open recording file \"" + path("Library/torn.vl").toStdString() + '"'));
 }
 
-TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
+TEST_F(RecordingsManagerTest, NeverBlocksTheMainThreadOnAnUnresponsiveDrive) {
     const auto steps = [](const char* name) {
         Common::Conversion::Sequence sequence;
         sequence.push_back({name});
@@ -389,7 +389,7 @@ TEST_F(RecordingsManagerTest, SilentDriveHoldsNobody) {
 
 // In memory
 
-TEST_F(RecordingsManagerTest, RecordingInMemoryIsNeverDroppedUnasked) {
+TEST_F(RecordingsManagerTest, AsksBeforeDiscardingTheMemoryRecording) {
     record("run.vl", {1});
     recordings.loadRecordings();
     recordings.addMemoryRecording(boost::make_shared<InMemory>(), at(0), true);
@@ -415,7 +415,7 @@ TEST_F(RecordingsManagerTest, RecordingInMemoryIsNeverDroppedUnasked) {
     EXPECT_EQ(recordings.activeRecordingKey(), "run");
 }
 
-TEST_F(RecordingsManagerTest, ClosedRecordingInMemoryLeavesNoFrameThere) {
+TEST_F(RecordingsManagerTest, ReleasesTheFramesOfAClosedMemoryRecording) {
     auto frames = boost::make_shared<InMemory>();
     const boost::weak_ptr<InMemory> watched = frames;
     recordings.addMemoryRecording(std::exchange(frames, nullptr), at(0), true);
@@ -425,7 +425,7 @@ TEST_F(RecordingsManagerTest, ClosedRecordingInMemoryLeavesNoFrameThere) {
 
 // On the disk
 
-TEST_F(RecordingsManagerTest, RenamingTakesTheRecordingsFolderAlong) {
+TEST_F(RecordingsManagerTest, RenamesARecordingWithItsFolder) {
     record("R1/Ostrel Video Library/R1.vl", {10});
     record("plain.vl", {10});
     touch("R1/TIFF/R1.tif");
@@ -447,7 +447,7 @@ TEST_F(RecordingsManagerTest, RenamingTakesTheRecordingsFolderAlong) {
     EXPECT_THAT(listed(), ElementsAre("Run 1", "simple"));
 }
 
-TEST_F(RecordingsManagerTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAlone) {
+TEST_F(RecordingsManagerTest, DoesNotRenameFoldersOutsideReviewDirectories) {
     const QString file = record("../Elsewhere/Deep/run.vl", {1});
     const auto reader = boost::make_shared<FileSink>(
         FileSink::Settings{ExportFilterManager::nativeFormatName(), path("Written")}, Operation::Review);
@@ -456,7 +456,7 @@ TEST_F(RecordingsManagerTest, RenamingOutsideTheReviewDirectoriesLeavesFoldersAl
     EXPECT_TRUE(QFile::exists(path("Elsewhere/Deep/walk.vl")));
 }
 
-TEST_F(RecordingsManagerTest, RenamingLeavesTheUsersOwnFoldersAlone) {
+TEST_F(RecordingsManagerTest, DoesNotRenameTheUsersOwnFolders) {
     touch("Documents/clip.vl");
     touch("Documents/letter.txt");
     touch("Trip/day/Ostrel Video Library/day.vl");
@@ -469,7 +469,7 @@ TEST_F(RecordingsManagerTest, RenamingLeavesTheUsersOwnFoldersAlone) {
     EXPECT_THAT(onDisk(), Contains("Trip/night/Ostrel Video Library/night.vl"));
 }
 
-TEST_F(RecordingsManagerTest, WhatWasJustRecordedTakesThePlaceOfOthersOfItsName) {
+TEST_F(RecordingsManagerTest, ListsANewRecordingInsteadOfOlderOnesWithItsName) {
     record("take.vl", {1});
     record("Sub/take.vl", {2});
     recordings.loadRecordings();
@@ -484,7 +484,7 @@ TEST_F(RecordingsManagerTest, WhatWasJustRecordedTakesThePlaceOfOthersOfItsName)
     EXPECT_TRUE(QFile::exists(old));
 }
 
-TEST_F(RecordingsManagerTest, WhatASearchHasFoundWhileItGrewIsListedAnew) {
+TEST_F(RecordingsManagerTest, UpdatesARecordingThatGrewAfterItWasFound) {
     const QString path = touch("run.vl");
     recordings.loadRecordings();
     QFile file(path);
@@ -495,7 +495,7 @@ TEST_F(RecordingsManagerTest, WhatASearchHasFoundWhileItGrewIsListedAnew) {
     EXPECT_TRUE(waitFor([this] { return recordings.recordingInfo("run")->size == 4; }));
 }
 
-TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) {
+TEST_F(RecordingsManagerTest, DoesNotRenameANestedReviewDirectory) {
     touch("Exports/run.vl");
     touch("Exports/other.tif");
     change([this](Application::Settings& settings) {
@@ -507,7 +507,7 @@ TEST_F(RecordingsManagerTest, ReviewDirectoryWithinAnotherIsNoRecordingsFolder) 
     EXPECT_THAT(onDisk(), ElementsAre("Exports", "Exports/other.tif", "Exports/walk.vl"));
 }
 
-TEST_F(RecordingsManagerTest, DeletingTakesEmptyFoldersAlong) {
+TEST_F(RecordingsManagerTest, DeletesFoldersLeftEmptyByADeletedRecording) {
     record("R1/Ostrel Video Library/R1.vl", {10});
     touch("R2/Ostrel Video Library/R2.vl");
     touch("R2/TIFF/R2.tif");
@@ -521,7 +521,7 @@ TEST_F(RecordingsManagerTest, DeletingTakesEmptyFoldersAlong) {
     EXPECT_TRUE(listed().empty());
 }
 
-TEST_F(RecordingsManagerTest, WhatCantBeDeletedStaysListed) {
+TEST_F(RecordingsManagerTest, KeepsListingRecordingsThatCannotBeDeleted) {
     touch("a.vl");
     touch("b.vl");
     recordings.loadRecordings();
@@ -534,7 +534,7 @@ TEST_F(RecordingsManagerTest, WhatCantBeDeletedStaysListed) {
 
 // During an export
 
-TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
+TEST_F(RecordingsManagerTest, RejectsChangesDuringAnExport) {
     record("run.vl", {200, 200});
     record("other.vl", {10});
     recordings.loadRecordings();
@@ -556,7 +556,7 @@ TEST_F(RecordingsManagerTest, NothingChangesDuringAnExport) {
     EXPECT_TRUE(recordings.openRecording("other"));
 }
 
-TEST_F(RecordingsManagerTest, PartsOfARecordingAreListedBesideIt) {
+TEST_F(RecordingsManagerTest, ListsExportedPartsOfARecordingSeparately) {
     record("run.vl", {20, 20});
     recordings.loadRecordings();
     recordings.openRecording("run");
@@ -573,7 +573,7 @@ TEST_F(RecordingsManagerTest, PartsOfARecordingAreListedBesideIt) {
     EXPECT_EQ(recordings.activeRecordingInfo()->start, at(100));
 }
 
-TEST_F(RecordingsManagerTest, QuittingEndsAnExport) {
+TEST_F(RecordingsManagerTest, AbortsAnExportIfTheUserAgreesToQuit) {
     record("run.vl", {200, 200});
     recordings.loadRecordings();
     recordings.openRecording("run");

@@ -29,7 +29,7 @@ struct SleepingRecording : MemoryFileSink {
 
 } // namespace
 
-TEST(StoredConversions, LatestOneOfEachStreamIsStoredLast) {
+TEST(StoredConversions, KeepTheLatestConversionOfEachStream) {
     const RunningApplication application;
     const auto recording = boost::make_shared<SleepingRecording>();
     StoredConversions conversions(recording);

@@ -61,7 +61,7 @@ TEST_F(FileSinkTest, WritesOneFileForEachCamera) {
     EXPECT_THAT(status, ElementsAre(std::pair(5, 1), std::pair(3, 1), std::pair(5, 2)));
 }
 
-TEST_F(FileSinkTest, ARefusedFrameLeavesItsFileToTheNext) {
+TEST_F(FileSinkTest, ReusesTheFileNameIfWritingAFrameFails) {
     const auto sink = openSink(true);
     // As some network folders are called.
     const QString path = sink->start(descriptions("Cam%2F%1%3"), startTime);
@@ -76,12 +76,12 @@ TEST_F(FileSinkTest, ARefusedFrameLeavesItsFileToTheNext) {
     EXPECT_TRUE(QDir(path + "/Cam%2F%1%3").exists());
 }
 
-TEST_F(FileSinkTest, NeverWritesAllFramesIntoTheFileOfOne) {
+TEST_F(FileSinkTest, WritesOneFramePerFileIfTheFormatRequiresIt) {
     fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::SingleFramePerFile;
     EXPECT_TRUE(openSink(false)->oneFramePerFile());
 }
 
-TEST_F(FileSinkTest, RecordingsOfOneSecondDontMeet) {
+TEST_F(FileSinkTest, GivesRecordingsOfTheSameSecondDifferentNames) {
     const auto sink = openSink();
     const QString first = sink->start(descriptions(), startTime);
     sink->stop();
@@ -108,7 +108,7 @@ TEST_F(FileSinkTest, ConvertsACopyOfTheFrame) {
     }
 }
 
-TEST_F(FileSinkTest, TryingAConversionCostsNoRecording) {
+TEST_F(FileSinkTest, TriesConversionsWithoutAffectingTheRecording) {
     const auto first = frame(3, 1);
     std::fill_n(first->frame()->getBuffer()->getData(), 8, std::uint8_t(4));
     for (const char* mode : {"Count", "Need light"}) {
@@ -127,7 +127,7 @@ TEST_F(FileSinkTest, TryingAConversionCostsNoRecording) {
     }
 }
 
-TEST_F(FileSinkTest, TellsWhyItCannotRecord) {
+TEST_F(FileSinkTest, ReportsWhyItCannotRecord) {
     const auto opening = [](const QString& format, const QString& destination) {
         return raisedText([&] { FileSink({format, destination}, Operation::Record); });
     };
@@ -151,7 +151,7 @@ TEST_F(FileSinkTest, TellsWhyItCannotRecord) {
     EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
-TEST_F(FileSinkTest, ClosesEveryOutputThoughOneFails) {
+TEST_F(FileSinkTest, ClosesAllOutputsEvenIfOneFails) {
     const auto sink = openSink();
     sink->start(descriptions(), startTime);
     sink->writeFrame(frame(3, 1));
@@ -168,7 +168,7 @@ TEST_F(FileSinkTest, ClosesEveryOutputThoughOneFails) {
     EXPECT_THAT(takeCalls(), ElementsAre());
 }
 
-TEST_F(FileSinkTest, LeavesOutWhatAFileOfOneSizeCantHold) {
+TEST_F(FileSinkTest, SkipsFramesWhoseSizeDoesNotFitTheFile) {
     for (const int extra : {0, int(Lumetra::ExportFilter::OneSizePerFile)}) {
         fakeExportFilter.reset();
         fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile | extra;
@@ -191,7 +191,7 @@ TEST_F(FileSinkTest, LeavesOutWhatAFileOfOneSizeCantHold) {
     }
 }
 
-TEST_F(FileSinkTest, AListOfTimesNeedsNoPictures) {
+TEST_F(FileSinkTest, DoesNotConvertFramesIfTheFormatNeedsNoImages) {
     fakeExportFilter.results["needsImageData"] = 0;
     CameraDescriptions cameras = descriptions();
     Common::Conversion::Step step("test filter");

@@ -38,7 +38,7 @@ struct Relayed {
 
 } // namespace
 
-TEST(FrameRelay, WhoBeginsAnywhereCanShowEachPicture) {
+TEST(FrameRelay, DeliversDecodableFramesToNewReceivers) {
     for (const KeyFrameCamera& camera : keyFrameCameras) {
         SCOPED_TRACE(camera.name);
         Relayed relayed(camera);
@@ -56,7 +56,7 @@ TEST(FrameRelay, WhoBeginsAnywhereCanShowEachPicture) {
     }
 }
 
-TEST(FrameRelay, WhoTakesOverFromAnotherLosesNoFrameAndHasNoneTwice) {
+TEST(FrameRelay, SwitchesReceiversWithoutLosingOrRepeatingFrames) {
     Relayed relayed({"plain", 0});
     std::vector<Notes> parts(100);
     relayed.relay.addFrameListener(&parts.front());
@@ -73,7 +73,7 @@ TEST(FrameRelay, WhoTakesOverFromAnotherLosesNoFrameAndHasNoneTwice) {
     EXPECT_EQ(shown, KeyFrameCamera::range(0, 200'000));
 }
 
-TEST(FrameRelay, FollowsTheCamerasAcquisition) {
+TEST(FrameRelay, SwitchesToANewFrameSource) {
     Relayed camera({"", 5});
     Notes notes;
     camera.relay.addFrameListener(&notes);

@@ -73,7 +73,7 @@ TEST_F(MemoryFileSinkTest, ReadsFramesByTimeAndNumber) {
     EXPECT_EQ(frames[0]->frame()->getFrameNumber(), 17u);
 }
 
-TEST_F(MemoryFileSinkTest, DescribesTheCamerasThatHaveFrames) {
+TEST_F(MemoryFileSinkTest, DescribesOnlyCamerasWithFrames) {
     MemoryFileSink sink(record);
     ASSERT_TRUE(sink.openForReading({}));
     const auto data = sink.cameraData();
@@ -87,7 +87,7 @@ TEST_F(MemoryFileSinkTest, DescribesTheCamerasThatHaveFrames) {
     EXPECT_EQ(camera.dataType, frames[0]->frame()->getDataType());
 }
 
-TEST_F(MemoryFileSinkTest, AClockThatIsSetBackHidesNoFrame) {
+TEST_F(MemoryFileSinkTest, FindsAllFramesIfTheClockWasSetBack) {
     FrameStore store;
     for (const std::int64_t time : {300, 100, 200})
         store.add(5, frame(5, 0, time)->frame());
@@ -104,7 +104,7 @@ TEST_F(MemoryFileSinkTest, AClockThatIsSetBackHidesNoFrame) {
     }
 }
 
-TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {
+TEST_F(MemoryFileSinkTest, KeepsEventMarkersAddedDuringTheRecording) {
     const auto source = boost::make_shared<FakeFrameSource>();
     Record running(cameras, openSink(), startTime);
     running.attach(5, source);
@@ -122,7 +122,7 @@ TEST_F(MemoryFileSinkTest, HasTheEventMarkersOfTheRecording) {
     EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{198, "100"}, {199, "200"}, {200, "300"}}));
 }
 
-TEST_F(MemoryFileSinkTest, KeepsEventMarkers) {
+TEST_F(MemoryFileSinkTest, AddsAndRemovesEventMarkers) {
     MemoryFileSink sink(record);
     EXPECT_FALSE(sink.addEventMarker(1, "early"));
     ASSERT_TRUE(sink.openForReading({}));
@@ -136,7 +136,7 @@ TEST_F(MemoryFileSinkTest, KeepsEventMarkers) {
     EXPECT_EQ(markers, (Lumetra::ExportFilter::EventMarkers{{200, "mine"}, {300, "c"}}));
 }
 
-TEST_F(MemoryFileSinkTest, NothingToReadWithoutFrames) {
+TEST_F(MemoryFileSinkTest, CannotBeOpenedWithoutFrames) {
     MemoryFileSink none(nullptr);
     EXPECT_FALSE(none.supportsReview());
     EXPECT_FALSE(none.openForReading({}));

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-TEST(MemoryUse, IsAPercentageOfThisMachine) {
+TEST(MemoryUse, IsTheCurrentPercentageOfUsedMemory) {
     const double used = Ostrel::usedMemoryPercent();
     EXPECT_GT(used, 0);
     EXPECT_LT(used, 100);

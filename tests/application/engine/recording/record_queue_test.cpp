@@ -36,7 +36,7 @@ std::vector<std::uint64_t> numbers(const Frames& frames) {
 
 } // namespace
 
-TEST(RecordQueue, OnlyThePauseIsMissing) {
+TEST(RecordQueue, KeepsAllFramesExceptThoseDuringAPause) {
     for (const bool inMemory : {false, true})
         for (const KeyFrameCamera& source : keyFrameCameras)
             for (const std::uint64_t resumed : {53, 90, 450}) {
@@ -57,7 +57,7 @@ TEST(RecordQueue, OnlyThePauseIsMissing) {
             }
 }
 
-TEST(RecordQueue, AFullStoreHasTheLatestFramesAndWhatTheyNeed) {
+TEST(RecordQueue, KeepsLatestFramesDecodableInAFullMemoryRecording) {
     for (const KeyFrameCamera& source : keyFrameCameras) {
         SCOPED_TRACE(source.name);
         const std::uint64_t size = source.frame(1)->frame()->getBuffer()->getSize();
@@ -77,7 +77,7 @@ TEST(RecordQueue, AFullStoreHasTheLatestFramesAndWhatTheyNeed) {
     }
 }
 
-TEST(RecordQueue, ShortMemoryCostsABacklogAndWhatNeedsIt) {
+TEST(RecordQueue, DropsFramesAndTheirDependentsIfMemoryIsShort) {
     constexpr RecordQueue::Memory isShort{true, 0};
     RecordQueue queue(!isStore, 100);
     Frames removed;
@@ -94,7 +94,7 @@ TEST(RecordQueue, ShortMemoryCostsABacklogAndWhatNeedsIt) {
     EXPECT_THAT(removed, IsEmpty());
 }
 
-TEST(RecordQueue, AStoreMakesRoomAndCanBeWrittenAgain) {
+TEST(RecordQueue, ReplacesOldFramesInMemoryAndCanBeRewound) {
     RecordQueue queue(isStore, 1 << 20);
     const auto add = [&](std::uint64_t number, const RecordQueue::Memory& memory) {
         Frames removed;

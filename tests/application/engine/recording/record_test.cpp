@@ -69,7 +69,7 @@ protected:
     std::atomic<bool> isBlocked = false, released = false;
 };
 
-TEST_F(RecordTest, EveryFrameReachesTheFormatAsItIs) {
+TEST_F(RecordTest, WritesEveryFrameUnchanged) {
     constexpr std::uint64_t count = 5000;
     const auto record = start();
     std::vector<CameraFrame::Handle> frames;
@@ -99,7 +99,7 @@ TEST_F(RecordTest, EveryFrameReachesTheFormatAsItIs) {
     EXPECT_FALSE(record->keepsFrames());
 }
 
-TEST_F(RecordTest, ShortMemoryCostsOnlyWhatTheDriveIsTooSlowFor) {
+TEST_F(RecordTest, DropsFramesIfMemoryIsShortAndTheDriveIsSlow) {
     changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
     std::vector<std::string> messages;
     QObject::connect(
@@ -133,7 +133,7 @@ TEST_F(RecordTest, ShortMemoryCostsOnlyWhatTheDriveIsTooSlowFor) {
                                       "22 frames have been dropped during recording!"));
 }
 
-TEST_F(RecordTest, LetsTheFramesOfAPausePass) {
+TEST_F(RecordTest, WritesNoFramesOfAPausedCamera) {
     const auto record = start();
     const auto deliver = [&](std::uint64_t number) {
         first->deliver(frame(3, number));
@@ -152,7 +152,7 @@ TEST_F(RecordTest, LetsTheFramesOfAPausePass) {
     EXPECT_THAT(record->cameras(), ElementsAre(3, 5));
 }
 
-TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
+TEST_F(RecordTest, StopsAndReportsTheReasonAfterAWriteError) {
     for (const bool isFirst : {false, true})
         for (const bool raises : {false, true}) {
             fakeExportFilter.reset();
@@ -188,7 +188,7 @@ TEST_F(RecordTest, AFailedWriteEndsTheRecording) {
         }
 }
 
-TEST_F(RecordTest, WritesOutWhatIsQueuedUnlessItIsAborted) {
+TEST_F(RecordTest, WritesQueuedFramesAfterAStopUnlessAborted) {
     for (const bool abort : {false, true}) {
         fakeExportFilter.reset();
         finished = 0;
@@ -215,7 +215,7 @@ TEST_F(RecordTest, WritesOutWhatIsQueuedUnlessItIsAborted) {
     }
 }
 
-TEST_F(RecordTest, TheMainThreadNeverWaitsForTheFilesToClose) {
+TEST_F(RecordTest, DoesNotBlockTheMainThreadWhileClosingFiles) {
     blockIn("clearInstances");
     const auto record = start();
     first->deliver(frame(3, 1));
@@ -227,7 +227,7 @@ TEST_F(RecordTest, TheMainThreadNeverWaitsForTheFilesToClose) {
     EXPECT_TRUE(waitFor([&] { return record->isFinished(); }));
 }
 
-TEST_F(RecordTest, TheMainThreadMayCloseItWhileTheUserIsAsked) {
+TEST_F(RecordTest, CanBeClosedWhileTheUserIsAskedToOverwriteAFile) {
     const auto record = start(openSink(true));
     QDir().mkpath(record->recordingPath() + "/Cam 1");
     QFile existing(record->recordingPath() + "/Cam 1/Image_000001.fake");
@@ -238,7 +238,7 @@ TEST_F(RecordTest, TheMainThreadMayCloseItWhileTheUserIsAsked) {
     EXPECT_THAT(writtenNumbers(0), IsEmpty());
 }
 
-TEST_F(RecordTest, IsOpenAsLongAsAMarkerMayCome) {
+TEST_F(RecordTest, StaysOpenForPendingEventMarkersUnlessAborted) {
     fakeExportFilter.results["supportsEventMarkers"] = true;
     for (const bool abort : {false, true}) {
         const auto record = start();
@@ -255,14 +255,14 @@ TEST_F(RecordTest, IsOpenAsLongAsAMarkerMayCome) {
     }
 }
 
-TEST_F(RecordTest, AFormatThatRefusesToStartIsTheCallersAffair) {
+TEST_F(RecordTest, ThrowsIfTheFormatCannotStart) {
     fakeExportFilter.results["createInstances"] = 0;
     EXPECT_EQ(raisedText([&] { start(); }), "Unable to start recording to fake export filter");
 }
 
 // In memory
 
-TEST_F(RecordTest, MemoryHoldsTheLatestFrames) {
+TEST_F(RecordTest, KeepsTheLatestFramesInMemory) {
     recordInMemory(forReview);
     changeSettings([](auto& settings) { settings.MemoryLimitMB = 10; });
     const auto sink = openSink();
@@ -290,7 +290,7 @@ TEST_F(RecordTest, MemoryHoldsTheLatestFrames) {
     EXPECT_THAT(fakeExportFilter.takeCalls(), IsEmpty());
 }
 
-TEST_F(RecordTest, MemoryAtItsLimitMakesRoomForEachFrame) {
+TEST_F(RecordTest, ReplacesTheOldestFrameAtTheMemoryLimit) {
     recordInMemory(forReview);
     changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
     const auto record = start();
@@ -302,7 +302,7 @@ TEST_F(RecordTest, MemoryAtItsLimitMakesRoomForEachFrame) {
     EXPECT_EQ(record->queuedFrames(), 2);
 }
 
-TEST_F(RecordTest, MemoryBeginsWithAPictureThatCanBeShown) {
+TEST_F(RecordTest, StartsAMemoryRecordingWithADecodableFrame) {
     recordInMemory(forReview);
     changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
     const auto record = start();
@@ -317,7 +317,7 @@ TEST_F(RecordTest, MemoryBeginsWithAPictureThatCanBeShown) {
     EXPECT_TRUE(CompressedFrame::isIndependentlyDecodable(*record->memoryFrame(5, 0)));
 }
 
-TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
+TEST_F(RecordTest, WritesAMemoryRecordingToDiskWhenStopped) {
     recordInMemory(forReview);
     const auto record = start();
     // Until the stop the user may choose.
@@ -344,7 +344,7 @@ TEST_F(RecordTest, MemoryIsWrittenOutAtTheEnd) {
     EXPECT_TRUE(QDir(record->recordingPath()).exists());
 }
 
-TEST_F(RecordTest, TheUserMayGiveUpWritingOutMemory) {
+TEST_F(RecordTest, CanAbortWritingAMemoryRecordingToDisk) {
     recordInMemory(toDisk);
     blockIn("writeFrame(" + folder.path().toStdString());
     const auto record = start();
@@ -361,7 +361,7 @@ TEST_F(RecordTest, TheUserMayGiveUpWritingOutMemory) {
     EXPECT_FALSE(record->keepsFrames());
 }
 
-TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
+TEST_F(RecordTest, KeepsAMemoryRecordingThatCannotBeWritten) {
     recordInMemory(toDisk);
     for (const std::string failingCall : {"createInstances", "writeFrame(", "closeInstance"}) {
         fakeExportFilter.reset();
@@ -385,7 +385,7 @@ TEST_F(RecordTest, MemoryThatCannotBeWrittenOutIsKept) {
     }
 }
 
-TEST_F(RecordTest, MemoryIsOnlyWrittenOutIfAllConversionsCanRun) {
+TEST_F(RecordTest, KeepsAMemoryRecordingIfAConversionFails) {
     recordInMemory(toDisk);
     Common::Conversion::Step step("test filter");
     step.settings["Mode"] = Bastra::String("Raise");
@@ -402,7 +402,7 @@ TEST_F(RecordTest, MemoryIsOnlyWrittenOutIfAllConversionsCanRun) {
     EXPECT_THAT(writtenNumbers(0), IsEmpty());
 }
 
-TEST_F(RecordTest, TheMemoryCheckKnowsRecordingsInMemory) {
+TEST_F(RecordTest, SkipsTheMemoryLimitCheckForMemoryRecordings) {
     double used = -1;
     changeSettings([](auto& settings) { settings.MemoryLimit = 0; });
     EXPECT_FALSE(Record::checkMemoryLimit(false, &used));

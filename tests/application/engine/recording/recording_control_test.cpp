@@ -94,7 +94,7 @@ TEST_F(RecordingControl, RecordsTheSelectedCameras) {
     expectConsecutive(recorded(1));
 }
 
-TEST_F(RecordingControl, TakesNothingOfALiveCameraBeforeThatDeliversEveryFrame) {
+TEST_F(RecordingControl, RecordsNothingUntilLiveCamerasDeliverEveryFrame) {
     displays->show({5});
     std::optional<std::size_t> early;
     QObject::connect(operations, &OperationManager::sigStartOperation, [&](Operation operation, CameraKey) {
@@ -108,7 +108,7 @@ TEST_F(RecordingControl, TakesNothingOfALiveCameraBeforeThatDeliversEveryFrame) 
     EXPECT_EQ(early, 0u);
 }
 
-TEST_F(RecordingControl, APausedCameraLeavesAGap) {
+TEST_F(RecordingControl, RecordsNoFramesOfAPausedCamera) {
     operations->startRecording();
     recordFrames(20);
     operations->togglePause({3, 4});
@@ -131,7 +131,7 @@ TEST_F(RecordingControl, APausedCameraLeavesAGap) {
     EXPECT_THAT(gaps, SizeIs(1));
 }
 
-TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
+TEST_F(RecordingControl, RestartsRecordedCamerasIfTheirDriversRequireIt) {
     addCamera(7, false);
     for (const CameraKey key : {3, 7})
         driver(key).flags = 1;
@@ -144,7 +144,7 @@ TEST_F(RecordingControl, SomeDriversMustBeArmedAnew) {
     EXPECT_TRUE(operations->isAcquiring(7));
 }
 
-TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
+TEST_F(RecordingControl, KeepsLiveCamerasRunningIfNoFormatCanRecord) {
     addCamera(7, false);
     driver(7).flags = 1;
     displays->show({5, 7});
@@ -154,7 +154,7 @@ TEST_F(RecordingControl, PicturesGoOnWhenNoFormatCanRecord) {
     EXPECT_TRUE(operations->isAcquiring(7));
 }
 
-TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
+TEST_F(RecordingControl, ContinuesAfterACamerasAcquisitionRestarts) {
     operations->startRecording();
     recordFrames(10);
     operations->suspendAcquisition({3}).reset();
@@ -162,7 +162,7 @@ TEST_F(RecordingControl, GoesOnWhenACamerasAcquisitionIsMadeAnew) {
     EXPECT_THAT(driver(3).calls, Not(Contains("sdPrepareRecord live")));
 }
 
-TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
+TEST_F(RecordingControl, WritesAllFramesBeforeTheApplicationCloses) {
     writeSlowly();
     startRecording(200);
     application->close();
@@ -173,7 +173,7 @@ TEST_F(RecordingControl, QuittingWaitsUntilAllIsWritten) {
     operations = nullptr;
 }
 
-TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
+TEST_F(RecordingControl, LetsTheUserAbortWritingTheRemainingFrames) {
     writeSlowly();
     person->aborts = true;
     for (const int recordings : {1, 2}) {
@@ -187,7 +187,7 @@ TEST_F(RecordingControl, TheUserCanGiveUpTheWriteOut) {
     }
 }
 
-TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
+TEST_F(RecordingControl, StopsAndReportsTheReasonAfterAWriteError) {
     for (const bool isDriveUnavailable : {false, true}) {
         fakeExportFilter.onCall = [frames = 0](const std::string& call) mutable {
             if (call.rfind("writeFrame", 0) == 0 && ++frames > 10)
@@ -206,7 +206,7 @@ TEST_F(RecordingControl, AFailedWriteEndsTheRecording) {
     }
 }
 
-TEST_F(RecordingControl, AConversionThatCantRunOnlyCostsItsFormat) {
+TEST_F(RecordingControl, SkipsOnlyTheFormatWhoseConversionFails) {
     changeRecordSettings([&](auto& record) {
         FileSink::Settings converting = format(formatName);
         converting.destination += "/converted";
@@ -229,7 +229,7 @@ TEST_F(RecordingControl, AConversionThatCantRunOnlyCostsItsFormat) {
     EXPECT_TRUE(operations->isRecording(0));
 }
 
-TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
+TEST_F(RecordingControl, KeepsAMemoryRecordingUntilTheUserClosesIt) {
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
     startRecording(30);
     // The settings of the start hold.
@@ -248,7 +248,7 @@ TEST_F(RecordingControl, MemoryIsKeptForReviewAndBeforeQuitting) {
     EXPECT_EQ(recordings->recordingCount(), 0);
 }
 
-TEST_F(RecordingControl, WarnsOfCompressionThatMemoryCannotUse) {
+TEST_F(RecordingControl, WarnsThatMemoryRecordingsAreNotCompressed) {
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
     const CameraHandle camera = application->cameraManager()->camera(3);
     camera->setCompressionFilter("fake_codec.dll");
@@ -269,7 +269,7 @@ TEST_F(RecordingControl, WarnsOfCompressionThatMemoryCannotUse) {
     }
 }
 
-TEST_F(RecordingControl, MemoryThatIsWrittenNowhereIsOpenedForReview) {
+TEST_F(RecordingControl, OpensAMemoryRecordingIfNoFormatCanWriteIt) {
     changeRecordSettings([this](auto& record) {
         record.UseMemoryRecording = true;
         record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
@@ -291,7 +291,7 @@ TEST_F(RecordingControl, MemoryThatIsWrittenNowhereIsOpenedForReview) {
     }
 }
 
-TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
+TEST_F(RecordingControl, UsesTheEnteredNameOnlyIfItIsValid) {
     changeSettings([](auto& settings) { settings.UseNamedRecordings = true; });
     const std::string invalid = "Invalid name entered";
     for (const auto& [entry, name, message] :
@@ -314,7 +314,7 @@ TEST_F(RecordingControl, AskedForANameItTakesAValidOne) {
     }
 }
 
-TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
+TEST_F(RecordingControl, OffersToDeleteTheFilesOfAFailedStart) {
     driver(5).arms = false;
     driver(5).error = u"No link.";
     displays->show({3});
@@ -353,7 +353,7 @@ TEST_F(RecordingControl, AStartThatFailsLeavesNothingIfTheUserWishes) {
     }
 }
 
-TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
+TEST_F(RecordingControl, DeletesTheFilesOfARecordingWithoutFrames) {
     driver(3).period = driver(5).period = std::chrono::hours(1);
     operations->startRecording();
     EXPECT_FALSE(QDir(folder.path()).isEmpty());
@@ -364,7 +364,7 @@ TEST_F(RecordingControl, WithoutAFrameNothingIsLeft) {
     EXPECT_THAT(application.messages(), ElementsAre("Nothing has been recorded."));
 }
 
-TEST_F(RecordingControl, TellsWhichCameraSendsNothing) {
+TEST_F(RecordingControl, ReportsRecordedCamerasThatSendNoFrames) {
     // The other one delivers all the time.
     FakeCamera& stopping = driver(3);
     stopping.period = std::chrono::microseconds(0);
@@ -387,7 +387,7 @@ TEST_F(RecordingControl, TellsWhichCameraSendsNothing) {
                                                     "Camera Cam 3 sends frames again."));
 }
 
-TEST_F(RecordingControl, OfASilentCameraItsDriversReasonIsEnough) {
+TEST_F(RecordingControl, DoesNotReportMissingFramesIfTheDriverExplainsThem) {
     FakeCamera& waiting = driver(3);
     waiting.period = std::chrono::hours(1);
     operations->startRecording();
@@ -400,7 +400,7 @@ TEST_F(RecordingControl, OfASilentCameraItsDriversReasonIsEnough) {
     EXPECT_THAT(application.messages(), ElementsAre("Cam 3: It waits."));
 }
 
-TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
+TEST_F(RecordingControl, RestartsAfterTheSetDurationUntilStopped) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
         record.AutoRestartRecording = true;
@@ -432,7 +432,7 @@ TEST_F(RecordingControl, RestartsAfterItsDurationUntilItIsStopped) {
 }
 
 /// Each start clears the status line, and whoever reads "Recorded" there takes it for a success.
-TEST_F(RecordingControl, ARestartTellsAnewWhatIsMissing) {
+TEST_F(RecordingControl, RepeatsErrorsThatPersistAfterARestart) {
     const QObject line;
     QStringList shown;
     int savedWithout = 0;
@@ -477,7 +477,7 @@ TEST_F(RecordingControl, ARestartTellsAnewWhatIsMissing) {
     EXPECT_TRUE(waitFor([&] { return count() >= 2; }));
 }
 
-TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
+TEST_F(RecordingControl, StartsTheNextRecordingWithItsFirstFrame) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
         record.AutoRestartRecording = true;
@@ -527,7 +527,7 @@ TEST_F(RecordingControl, TheNextOneBeginsWithItsFirstFrame) {
     EXPECT_THAT(application.messages(), Not(Contains("Nothing has been recorded.")));
 }
 
-TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
+TEST_F(RecordingControl, KeepsFramesOfOtherCamerasIfOneCannotRestart) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
         record.AutoRestartRecording = true;
@@ -573,7 +573,7 @@ TEST_F(RecordingControl, ACameraThatIsAwayCostsTheOthersNothing) {
         driver(key).compress = nullptr, driver(key).during = nullptr;
 }
 
-TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
+TEST_F(RecordingControl, ContinuesUntilTheNextRecordingCanStart) {
     changeRecordSettings([](auto& record) {
         record.RecordDurationSeconds = 1;
         record.AutoRestartRecording = true;
@@ -590,7 +590,7 @@ TEST_F(RecordingControl, GoesOnUntilTheNextCanBegin) {
     EXPECT_TRUE(operations->isRecording(0));
 }
 
-TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
+TEST_F(RecordingControl, ResumesRecordingWhenADriveIsReconnected) {
     const QString other = folder.path() + "/other";
     changeRecordSettings([&](auto& record) {
         record.RecordDurationSeconds = 1;
@@ -658,7 +658,7 @@ TEST_F(RecordingControl, ADriveThatComesBackIsRecordedToAgain) {
     fakeExportFilter.onCall = nullptr;
 }
 
-TEST_F(RecordingControl, ADriveThatIsPulledIsntTakenForAnEmptyOne) {
+TEST_F(RecordingControl, DoesNotReportAnEmptyRecordingAfterADriveFailure) {
     fakeExportFilter.onCall = [this, frames = 0](const std::string& call) mutable {
         if (call.rfind("writeFrame", 0) != 0 || ++frames < 10)
             return;
@@ -671,7 +671,7 @@ TEST_F(RecordingControl, ADriveThatIsPulledIsntTakenForAnEmptyOne) {
     EXPECT_THAT(application.messages(), Not(Contains("Nothing has been recorded.")));
 }
 
-TEST_F(RecordingControl, AllFormatsEndWithTheSameFrame) {
+TEST_F(RecordingControl, EndsAllFormatsWithTheSameFrame) {
     changeRecordSettings([this](auto& record) {
         record.UseMemoryRecording = true;
         record.MemoryOnRecordStop = Application::RecordSettings::WriteToDisk;
@@ -691,7 +691,7 @@ TEST_F(RecordingControl, AllFormatsEndWithTheSameFrame) {
     }
 }
 
-TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
+TEST_F(RecordingControl, DoesNotRecordToTheMountPointOfAMissingDrive) {
     operations->startRecording();
     recordFrames(1);
     operations->stop(false);
@@ -709,7 +709,7 @@ TEST_F(RecordingControl, NothingGoesIntoTheMountFolderOfADriveThatIsGone) {
     EXPECT_TRUE(operations->isRecording(0));
 }
 
-TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
+TEST_F(RecordingControl, ContinuesWithoutAFormatThatRejectsTheImages) {
     changeRecordSettings([&](auto& record) {
         FileSink::Settings other = format(formatName);
         other.destination += "/other";
@@ -730,7 +730,7 @@ TEST_F(RecordingControl, AFormatThatCantTakeThePicturesDropsOutAlone) {
         ElementsAre("Unable to start recording for format 'fake export filter'. It takes no such pictures."));
 }
 
-TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
+TEST_F(RecordingControl, KeepsRecordingToOtherDrivesIfOneIsUnresponsive) {
     const QTemporaryDir other;
     {
         const UnresponsiveMount mount(other.path());
@@ -785,7 +785,7 @@ TEST_F(RecordingControl, ADriveThatIsGoneCostsOnlyItsOwnFiles) {
     EXPECT_TRUE(isDismissed) << "its message stays";
 }
 
-TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
+TEST_F(RecordingControl, ListsCompleteCopiesInsteadOfIncompleteOnes) {
     // By name, it would be the first.
     const QString full = folder.filePath("A full drive");
     QDir().mkdir(full);
@@ -815,7 +815,7 @@ TEST_F(RecordingControl, AWholeCopyIsListedBeforeOneThatBrokeOff) {
         EXPECT_FALSE(recording->path.startsWith(full)) << recording->path.toStdString();
 }
 
-TEST_F(RecordingControl, AFormatThatWasGivenUpAndFinishesDisturbsNobody) {
+TEST_F(RecordingControl, KeepsTheOpenRecordingWhenAnAbandonedFormatFinishes) {
     changeSettings([this](auto& settings) {
         settings.UseNamedRecordings = true;
         settings.Record.FileSinkSettings = {format(formatName), format("second export filter")};
@@ -846,7 +846,7 @@ TEST_F(RecordingControl, AFormatThatWasGivenUpAndFinishesDisturbsNobody) {
     EXPECT_EQ(application.messages().size(), 1);
 }
 
-TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {
+TEST_F(RecordingControl, ForgetsAStopRequestedDuringAFailedStart) {
     driver(5).arms = false;
     driver(5).during = [this](const std::string& function) {
         if (function == "sdPrepareRecord")
@@ -864,7 +864,7 @@ TEST_F(RecordingControl, AStopWhileACameraRefusesIsForgotten) {
     EXPECT_TRUE(waitForEnd());
 }
 
-TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
+TEST_F(RecordingControl, StoresAnEventInTheRecordingInWhichItWasAdded) {
     changeSettings([](auto& settings) { settings.UseNamedEvents = true; });
     fakeExportFilter.results["supportsEventMarkers"] = true;
     operations->startRecording();
@@ -886,7 +886,7 @@ TEST_F(RecordingControl, AnEventBelongsToTheRecordingOfItsKeyPress) {
     EXPECT_LT(event, std::ranges::find(calls, "clearInstances()"));
 }
 
-TEST_F(RecordingControl, TheProgramsEndWaitsForNoEventsName) {
+TEST_F(RecordingControl, DoesNotWaitForAnEventNameWhenQuitting) {
     changeSettings([](auto& settings) { settings.UseNamedEvents = true; });
     operations->startRecording();
     recordFrames(10);
@@ -900,7 +900,7 @@ TEST_F(RecordingControl, TheProgramsEndWaitsForNoEventsName) {
     EXPECT_EQ(recordedFolders.size(), 1);
 }
 
-TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {
+TEST_F(RecordingControl, RejectsMultipleCamerasIfTheFormatSupportsOne) {
     fakeExportFilter.results["capabilities"] = Lumetra::ExportFilter::MultipleFramesPerFile;
     operations->startRecording();
     EXPECT_FALSE(operations->isRecording(0));
@@ -911,14 +911,14 @@ TEST_F(RecordingControl, SomeFormatsTakeOneCameraOnly) {
     EXPECT_TRUE(operations->isRecording(5));
 }
 
-TEST_F(RecordingControl, NeedsMemoryToBegin) {
+TEST_F(RecordingControl, DoesNotStartAboveTheMemoryLimit) {
     changeRecordSettings([](auto& record) { record.MemoryLimit = 0; });
     EXPECT_EQ(raisedText([&] { operations->startRecording(); }),
               "Recording cannot start because the memory limit has been surpassed");
     EXPECT_FALSE(operations->isRecording(0));
 }
 
-TEST_F(RecordingControl, FollowsTheChosenFormats) {
+TEST_F(RecordingControl, UsesOnlyTheSelectedFormats) {
     EXPECT_TRUE(operations->recordFileSink("fake export filter"));
     changeRecordSettings([](auto& record) { record.FileSinkSettings = {FileSink::Settings()}; });
     EXPECT_FALSE(operations->recordFileSink("fake export filter"));

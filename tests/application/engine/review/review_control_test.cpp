@@ -38,7 +38,7 @@ protected:
     TimeLine* timeLine = nullptr;
 };
 
-TEST_F(ReviewControlTest, PlaysWhatItCanToTheWindowsThatShowIt) {
+TEST_F(ReviewControlTest, PlaysCamerasInTheirWindowsEvenIfOneCannotStart) {
     addStream("Cam 1", 1000);
     addStream("Cam 2", 1000);
     const auto unknown = boost::make_shared<Lumetra::ExportFilter::CameraData>();
@@ -69,7 +69,7 @@ TEST_F(ReviewControlTest, PlaysWhatItCanToTheWindowsThatShowIt) {
                                               OperationChange{Operation::Review, 2, false}));
 }
 
-TEST_F(ReviewControlTest, EndsWithTheLastCameraThatSomebodyWatches) {
+TEST_F(ReviewControlTest, EndsWhenTheLastVisibleCameraHasFinished) {
     addStream("Cam 1", 2);
     addStream("Cam 2", 20);
     addStream("Unwatched", 10);
@@ -83,7 +83,7 @@ TEST_F(ReviewControlTest, EndsWithTheLastCameraThatSomebodyWatches) {
     EXPECT_EQ(operationChanges.back(), (OperationChange{Operation::Review, 3, false}));
 }
 
-TEST_F(ReviewControlTest, BeginsWhereTheTimeLineStandsIfThereAreFramesToCome) {
+TEST_F(ReviewControlTest, StartsAtTheCurrentTimeIfFramesRemain) {
     addStream("Cam 1", 100);
     reader->firstMissing = 100;
     displays->visible = {1};
@@ -107,7 +107,7 @@ TEST_F(ReviewControlTest, BeginsWhereTheTimeLineStandsIfThereAreFramesToCome) {
     }
 }
 
-TEST_F(ReviewControlTest, RefusesWhileSomethingElseRuns) {
+TEST_F(ReviewControlTest, ReportsWhyItCannotStart) {
     const auto startError = [this] { return raisedText([this] { operations->startReview(false); }); };
     recordings->closeActiveRecording();
     EXPECT_EQ(startError(), "Cannot start review because no recording is selected.");

@@ -192,7 +192,7 @@ protected:
 
 // All frames, in turns
 
-TEST_F(ReviewTest, CamerasTakeTurns) {
+TEST_F(ReviewTest, ShowsFramesOfAllCamerasInOrderOfTime) {
     TestReview review({every(100, 0, 2000), every(100, 50, 2050)}, 0, 2050, 0);
     int reviewTime = 0;
     QObject::connect(review.clock.get(), &ReviewManager::sigReviewTimeChanged,
@@ -211,7 +211,7 @@ TEST_F(ReviewTest, CamerasTakeTurns) {
     EXPECT_EQ(reviewTime, 2050);
 }
 
-TEST_F(ReviewTest, NoCameraShowsTheFuture) {
+TEST_F(ReviewTest, DoesNotLetACameraRunAheadOfTheOthers) {
     // One picture a second, and one with a gap of four seconds.
     const std::vector<int> steady = every(20, 0, 6000), slow = every(1000, 0, 6000);
     std::vector<int> broken = every(20, 10, 1000);
@@ -237,7 +237,7 @@ TEST_F(ReviewTest, NoCameraShowsTheFuture) {
     }
 }
 
-TEST_F(ReviewTest, ACameraThatBeganLaterWaitsForTheOthers) {
+TEST_F(ReviewTest, DelaysCamerasThatStartedRecordingLater) {
     for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
         SCOPED_TRACE(mode);
         change([&](Settings& settings) { settings.Mode = mode; });
@@ -254,7 +254,7 @@ TEST_F(ReviewTest, ACameraThatBeganLaterWaitsForTheOthers) {
     }
 }
 
-TEST_F(ReviewTest, FramesComeNoFasterThanTheLimit) {
+TEST_F(ReviewTest, LimitsTheFrameRate) {
     change([](Settings& settings) { settings.FrameRateLimit = 50; });
     TestReview review({every(1, 0, 9)}, 0, 9, 0);
     review.watchAll();
@@ -265,7 +265,7 @@ TEST_F(ReviewTest, FramesComeNoFasterThanTheLimit) {
         EXPECT_GE(frames[i].when - frames[i - 1].when, std::chrono::milliseconds(19));
 }
 
-TEST_F(ReviewTest, SpanEndsWithItsLastFrame) {
+TEST_F(ReviewTest, PlaysFromTheCurrentTimeToTheEndOfTheRange) {
     struct {
         int start, stop, current, first, last;
     } const cases[] = {
@@ -293,7 +293,7 @@ TEST_F(ReviewTest, SpanEndsWithItsLastFrame) {
     }
 }
 
-TEST_F(ReviewTest, FrameThatCantBeReadIsLeftOut) {
+TEST_F(ReviewTest, SkipsFramesThatCannotBeRead) {
     TestReview review({every(100, 0, 1000), every(100, 0, 1000)}, 0, 1000, 0);
     review.reader->brokenFrame = 3;
     review.watchAll();
@@ -305,7 +305,7 @@ TEST_F(ReviewTest, FrameThatCantBeReadIsLeftOut) {
     EXPECT_THAT(application.messages(), ElementsAre("Camera 1: Failed to retrieve a frame during review."));
 }
 
-TEST_F(ReviewTest, TimeLineMovesAllCameras) {
+TEST_F(ReviewTest, MovesAllCamerasWithTheTimeLine) {
     change([](Settings& settings) { settings.FrameRateLimit = 100; });
     TestReview review({every(100, 0, 100'000), every(100, 0, 100'000)}, 0, 100'000, 0);
     review.watchAll();
@@ -324,7 +324,7 @@ TEST_F(ReviewTest, TimeLineMovesAllCameras) {
 
 // Loop
 
-TEST_F(ReviewTest, LoopRestartsAllTogetherWhoeverIsHidden) {
+TEST_F(ReviewTest, RestartsAllVisibleCamerasTogetherInALoop) {
     for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
         SCOPED_TRACE(mode);
         change([&](Settings& settings) {
@@ -359,7 +359,7 @@ TEST_F(ReviewTest, LoopRestartsAllTogetherWhoeverIsHidden) {
 
 // Real time
 
-TEST_F(ReviewTest, RealTimeFollowsTheSpeedAndSkipsFrames) {
+TEST_F(ReviewTest, SkipsFramesToKeepTheSpeedInRealTimeMode) {
     change([](Settings& settings) {
         settings.Mode = Settings::RealTime;
         settings.SpeedFactor = 400;
@@ -377,7 +377,7 @@ TEST_F(ReviewTest, RealTimeFollowsTheSpeedAndSkipsFrames) {
     EXPECT_EQ(review.screen.framesOf(1).back(), 2000);
 }
 
-TEST_F(ReviewTest, RealTimeShowsTheLastFrameOfASelection) {
+TEST_F(ReviewTest, ShowsTheLastFrameOfTheRangeInRealTimeMode) {
     change([](Settings& settings) { settings.Mode = Settings::RealTime; });
     // At its stop each one is still busy with an earlier frame.
     TestReview review({every(10, 0, 1000)}, 0, 205, 0);
@@ -387,7 +387,7 @@ TEST_F(ReviewTest, RealTimeShowsTheLastFrameOfASelection) {
     EXPECT_EQ(review.screen.framesOf(1).back(), 200);
 }
 
-TEST_F(ReviewTest, NothingIsLeftOutWhereTheClockWasSetBack) {
+TEST_F(ReviewTest, PlaysAllFramesIfTheClockWasSetBack) {
     // Early, late, by more than the recording's length and by less.
     for (const auto& [changeAt, by] : {std::pair(300, 1000), {500, 1000}, {300, 200}, {600, 250}}) {
         std::vector<int> times = every(20, 0, changeAt);
@@ -415,7 +415,7 @@ TEST_F(ReviewTest, NothingIsLeftOutWhereTheClockWasSetBack) {
     }
 }
 
-TEST_F(ReviewTest, LongGapIsCutShortOnceNoCameraHasFrames) {
+TEST_F(ReviewTest, ShortensGapsInWhichNoCameraHasFrames) {
     change([](Settings& settings) {
         settings.Mode = Settings::RealTime;
         settings.TimeToDelay = 1;
@@ -436,7 +436,7 @@ TEST_F(ReviewTest, LongGapIsCutShortOnceNoCameraHasFrames) {
 
 // Windows that come and go
 
-TEST_F(ReviewTest, WindowsComeAndGo) {
+TEST_F(ReviewTest, AllowsWindowsToOpenAndCloseDuringPlayback) {
     change([](Settings& settings) { settings.Continuous = true; });
     TestReview review({every(10, 0, 500), every(10, 5, 500), every(7, 0, 500)}, 0, 500, 0);
     for (int round = 0; round < 300; ++round) {

@@ -52,7 +52,7 @@ protected:
 
 } // namespace
 
-TEST(RecordingsTable, SizesAreDecimal) {
+TEST(RecordingsTable, ShowsSizesInDecimalUnits) {
     const std::pair<quint64, const char*> sizes[] = {
         {999, "999 Bytes"},       {1000, "1000 Bytes"},  {1001, "1.0 KB"},
         {1'000'000, "1000.0 KB"}, {2'500'000, "2.5 MB"}, {3'200'000'000, "3.2 GB"},
@@ -61,7 +61,7 @@ TEST(RecordingsTable, SizesAreDecimal) {
         EXPECT_EQ(RecordingsTable::sizeText(bytes), text);
 }
 
-TEST_F(RecordingsWidgetTest, ListsWhatTheFilterLetsPass) {
+TEST_F(RecordingsWidgetTest, ListsAndSortsRecordingsOfTheSelectedDirectory) {
     EXPECT_EQ(page.refresh(), 0);
     const QLabel& nothing = *page.findChild<QLabel*>();
     EXPECT_FALSE(nothing.isHidden());
@@ -87,7 +87,7 @@ TEST_F(RecordingsWidgetTest, ListsWhatTheFilterLetsPass) {
     EXPECT_EQ(page.findChild<QComboBox*>()->currentText(), path("Other"));
 }
 
-TEST_F(RecordingsWidgetTest, IsFilledOnceForAllChanges) {
+TEST_F(RecordingsWidgetTest, RefillsTheTableOnceForManyChanges) {
     for (int i = 0; i < 200; ++i)
         touch(QString("run %1.vl").arg(i));
     int fills = 0;
@@ -97,7 +97,7 @@ TEST_F(RecordingsWidgetTest, IsFilledOnceForAllChanges) {
     EXPECT_EQ(fills, 1);
 }
 
-TEST_F(RecordingsWidgetTest, ActionsFollowTheSelection) {
+TEST_F(RecordingsWidgetTest, EnablesActionsThatApplyToTheSelection) {
     for (const char* name : {"a.vl", "b.vl"})
         touch(name);
     load();
@@ -119,7 +119,7 @@ TEST_F(RecordingsWidgetTest, ActionsFollowTheSelection) {
     EXPECT_EQ(enabled(), "Delete All, Refresh");
 }
 
-TEST_F(RecordingsWidgetTest, KeysDeleteOnlyWhatIsSelected) {
+TEST_F(RecordingsWidgetTest, DeletesOnlyTheSelectionWhenSpaceIsPressedTwice) {
     for (const char* name : {"a.vl", "b.vl"})
         touch(name);
     load();
@@ -137,7 +137,7 @@ TEST_F(RecordingsWidgetTest, KeysDeleteOnlyWhatIsSelected) {
     EXPECT_THAT(onDisk(), ElementsAre("b.vl"));
 }
 
-TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
+TEST_F(RecordingsWidgetTest, RenamesARecordingWhenItsCellIsEdited) {
     touch("R1/Ostrel Video Library/R1.vl");
     load();
     const QStringList before = onDisk();
@@ -179,7 +179,7 @@ TEST_F(RecordingsWidgetTest, NamesAreEditedInTheirCells) {
     EXPECT_TRUE(waitFor([this] { return rows() == "late, R4"; }));
 }
 
-TEST_F(RecordingsWidgetTest, LettersFindARecordingAndF2RenamesIt) {
+TEST_F(RecordingsWidgetTest, SelectsByFirstLetterAndRenamesWithF2) {
     for (const char* name : {"ball.vl", "drop.vl"})
         touch(name);
     load();
@@ -191,7 +191,7 @@ TEST_F(RecordingsWidgetTest, LettersFindARecordingAndF2RenamesIt) {
     EXPECT_TRUE(table.findChild<QLineEdit*>());
 }
 
-TEST_F(RecordingsWidgetTest, WhatIsSelectedStaysSo) {
+TEST_F(RecordingsWidgetTest, KeepsTheSelectionAfterAReloadOrRename) {
     for (const char* name : {"a.vl", "b.vl", "c.vl"})
         touch(name);
     load();
@@ -207,7 +207,7 @@ TEST_F(RecordingsWidgetTest, WhatIsSelectedStaysSo) {
 }
 
 /// The list is filled before it is open again.
-TEST_F(RecordingsWidgetTest, ARenamedRecordingJoinsNoLaterSelection) {
+TEST_F(RecordingsWidgetTest, DoesNotReselectARenamedRecordingOnReload) {
     for (const char* name : {"a.vl", "b.vl"})
         record(name, {1});
     load();
@@ -230,7 +230,7 @@ TEST_F(RecordingsWidgetTest, ARenamedRecordingJoinsNoLaterSelection) {
     EXPECT_THAT(table.selectedKeys(), ElementsAre("b"));
 }
 
-TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
+TEST_F(RecordingsWidgetTest, DeleteAllKeepsRecordingsHiddenByTheFilter) {
     for (const char* name : {"a.vl", "b.vl", "../Other/c.vl"})
         touch(name);
     change([&](Application::Settings& settings) { settings.Review.UserReviewDirs[path("Other")] = true; });
@@ -261,7 +261,7 @@ TEST_F(RecordingsWidgetTest, DeleteAllSparesWhatTheFilterHides) {
               "Are you absolutely sure that you want to delete recording \"[Recording Key: c]\"?");
 }
 
-TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {
+TEST_F(RecordingsWidgetTest, ShowsTheOpenRecordingInBold) {
     record("a.vl", {2});
     record("b.vl", {2});
     load();
@@ -282,7 +282,7 @@ TEST_F(RecordingsWidgetTest, OpenRecordingStandsOut) {
     EXPECT_EQ(bold(), "");
 }
 
-TEST_F(RecordingsWidgetTest, FolderThatIsGoneIsNotShown) {
+TEST_F(RecordingsWidgetTest, WarnsIfTheRecordingFolderDoesNotExist) {
     touch("D/E/m.vl");
     load();
     select({"m"});
@@ -294,7 +294,7 @@ TEST_F(RecordingsWidgetTest, FolderThatIsGoneIsNotShown) {
                 ElementsAre(missingFolder, "Folder \"" + missingFolder + "\" does not exist!"));
 }
 
-TEST_F(RecordingsWidgetTest, DeletesWhatTheUserHasConfirmed) {
+TEST_F(RecordingsWidgetTest, DeletesRecordingsOnlyAfterConfirmation) {
     for (const char* name : {"a.vl", "b.vl", "c.vl"})
         touch(name);
     load();

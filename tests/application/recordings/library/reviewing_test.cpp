@@ -35,7 +35,7 @@ protected:
 
 } // namespace
 
-TEST_F(ReviewingTest, GoesOnWhereItStoppedAndFromTheStartAfterTheEnd) {
+TEST_F(ReviewingTest, ResumesWhereItStoppedOrRestartsAfterTheEnd) {
     operations.startReview(true);
     ASSERT_TRUE(waitFor([&] { return shown() >= 500; }));
     operations.stop(false);
@@ -61,7 +61,7 @@ TEST_F(ReviewingTest, GoesOnWhereItStoppedAndFromTheStartAfterTheEnd) {
     EXPECT_TRUE(waitFor([&] { return shown() < 1000; }));
 }
 
-TEST_F(ReviewingTest, ResizingAndHidingInterruptNothing) {
+TEST_F(ReviewingTest, ContinuesWhileWindowsAreResizedOrHidden) {
     change([](Application::Settings& settings) { settings.Review.Continuous = true; });
     operations.startReview(true);
     int size = 700;
@@ -84,7 +84,7 @@ TEST_F(ReviewingTest, ResizingAndHidingInterruptNothing) {
     EXPECT_TRUE(waitFor([&] { return !isReviewing(); }));
 }
 
-TEST_F(ReviewingTest, TimeLineShowsItsMomentWhetherItPlaysOrNot) {
+TEST_F(ReviewingTest, JumpsToTheTimelinePositionWhilePlayingOrStopped) {
     locator.setCurrentTime(at(1234), true);
     EXPECT_TRUE(waitFor([&] { return shown() == 1230 && shown(2) == 1230; }));
     operations.startReview(true);
@@ -94,7 +94,7 @@ TEST_F(ReviewingTest, TimeLineShowsItsMomentWhetherItPlaysOrNot) {
     EXPECT_TRUE(isReviewing());
 }
 
-TEST_F(ReviewingTest, GoesOnBesideTheRangeThatWasShown) {
+TEST_F(ReviewingTest, ContinuesAfterJumpingOutsideTheVisibleRange) {
     for (const int mode : {0, 1}) {
         change([mode](Application::Settings& settings) { settings.Review.Mode = mode; });
         locator.setRange(at(0), at(500));
@@ -109,7 +109,7 @@ TEST_F(ReviewingTest, GoesOnBesideTheRangeThatWasShown) {
     }
 }
 
-TEST_F(ReviewingTest, StopLeavesPicturesAndTimeLineAtOneMoment) {
+TEST_F(ReviewingTest, LeavesAllCamerasAtTheTimelinePositionWhenStopped) {
     for (const bool isLoop : {false, true}) {
         change([&](Application::Settings& settings) { settings.Review.Continuous = isLoop; });
         locator.setCurrentTime(at(300), true);
@@ -136,7 +136,7 @@ TEST_F(ReviewingTest, StaysWithinTheSelection) {
     EXPECT_EQ(shown(), 1800);
 }
 
-TEST_F(ReviewingTest, OpeningAnotherRecordingEndsTheReview) {
+TEST_F(ReviewingTest, StopsWhenAnotherRecordingIsOpened) {
     operations.startReview(true);
     // As the "Windows" button does.
     EXPECT_TRUE(recordings.openRecording("run"));

@@ -51,7 +51,7 @@ CompressionFilter open(const char* config = nullptr) {
     return filter;
 }
 
-TEST(Ccdata, StoresARecordAndNoMore) {
+TEST(Ccdata, StoresOnlyTheUsedBytesOfCompressedFrames) {
     CompressionFilter filter = open();
     EXPECT_EQ(filter.label(), "ccdata");
     const std::pair<Common::FrameHandle, std::uint32_t> frames[] = {{compressedFrame(1279), 1279},
@@ -69,7 +69,7 @@ TEST(Ccdata, StoresARecordAndNoMore) {
     }
 }
 
-TEST(Ccdata, ClearsTheRestWhenItIsTold) {
+TEST(Ccdata, ClearsUnusedBytesIfConfigured) {
     CompressionFilter filter = open("379fe3a401000000");
     const Common::FrameHandle restored =
         filter.decompress(filter.compress(compressedFrame(1000), false, nullptr));
@@ -78,7 +78,7 @@ TEST(Ccdata, ClearsTheRestWhenItIsTold) {
     EXPECT_THAT(std::vector(bytes + 1000, bytes + frameSize), testing::Each(0));
 }
 
-TEST(Ccdata, TakesSettingsFromTheBlockAndTheFile) {
+TEST(Ccdata, ReadsSettingsFromTheConfigBlockAndTheIniFile) {
     EXPECT_EQ(settings(open()), "379fe3a40000000000000000");
     EXPECT_EQ(settings(open("0000000001000000")), "379fe3a40000000000000000");
     EXPECT_EQ(settings(open("379fe3a401000000")), "379fe3a40100000000000000");
@@ -88,7 +88,7 @@ TEST(Ccdata, TakesSettingsFromTheBlockAndTheFile) {
     std::remove(file.path().c_str());
 }
 
-TEST(Ccdata, AsksTheUser) {
+TEST(Ccdata, DialogSavesChangesOnlyWhenAccepted) {
     CompressionFilter filter = open();
     const auto click = [&](const QStringList& buttons) {
         QTimer::singleShot(0, [&] {

@@ -80,7 +80,7 @@ int layoutIn(const Bytes& stored) {
     return stored.at(stored.size() - 37);
 }
 
-TEST(Waveletcodec, StoresTheBytesThatItAlwaysHas) {
+TEST(Waveletcodec, KeepsItsStoredFormatAndDefaultSettings) {
     CompressionFilter filter(0, "waveletcodec.dll", nullptr);
     EXPECT_EQ(filter.label(), "Wavelet");
     EXPECT_THAT(settings(filter), ElementsAre(4, 0, 0));
@@ -92,7 +92,7 @@ TEST(Waveletcodec, StoresTheBytesThatItAlwaysHas) {
     EXPECT_EQ(bytesOf(filter.compress(frameOf(info, {100}), true, nullptr)), expected);
 }
 
-TEST(Waveletcodec, SplitsBayerImagesInTheirOrder) {
+TEST(Waveletcodec, ChoosesTheBayerLayoutByFormatAndSettings) {
     struct Case {
         std::uint32_t model;
         std::array<std::uint8_t, 3> settings;
@@ -132,7 +132,7 @@ TEST(Waveletcodec, SplitsBayerImagesInTheirOrder) {
 }
 
 /// A camera is recorded with its driver's block, and restored with one made from the data type.
-TEST(Waveletcodec, ReviewsReadWhatCamerasRecord) {
+TEST(Waveletcodec, RestoresFramesUsingOnlyTheirDataType) {
     struct Case {
         std::uint32_t model, bytes, bits;
         Bytes pattern, restored;
@@ -164,7 +164,7 @@ TEST(Waveletcodec, ReviewsReadWhatCamerasRecord) {
     }
 }
 
-TEST(Waveletcodec, RefusesImagesThatItCantRead) {
+TEST(Waveletcodec, RejectsUnsupportedImagesAndReportsInvalidWidths) {
     const RunningApplication application;
     const std::function<void(StreamingDeviceInfo&)> changes[] = {
         [](auto& info) { info.dataKind = StreamingDeviceInfo::PackedVideo; },
@@ -219,7 +219,7 @@ QStringList useDialog(CompressionFilter& filter, bool accepts) {
     return shown;
 }
 
-TEST(Waveletcodec, AsksForWhatTheImagesNeed) {
+TEST(Waveletcodec, DialogShowsTheSettingsForTheImageFormat) {
     CompressionFilter filter(0, "waveletcodec.dll", nullptr);
     const QStringList forBayer = {"Wavelet Compression Settings", "Compression Quality",
                                   "Bayer type:", "4 - Default", "Auto-detect"};

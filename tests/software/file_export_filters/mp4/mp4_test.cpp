@@ -67,7 +67,7 @@ private:
     int m_videoCount = 0;
 };
 
-TEST_F(Mp4Test, StoresItsSettings) {
+TEST_F(Mp4Test, StoresItsSettingsInTheExpectedFormat) {
     QByteArray block;
     open("mp4")->saveSettings(&block);
     EXPECT_EQ(block.size(), 150);
@@ -91,7 +91,7 @@ TEST_F(Mp4Test, DescribesItsSettings) {
     EXPECT_FALSE(filter->getSetting("Compression Level", &value, nullptr, nullptr, nullptr, nullptr));
 }
 
-TEST_F(Mp4Test, BeginsAGroupOfPicturesAfter250) {
+TEST_F(Mp4Test, WritesAKeyFrameEvery250Frames) {
     const ProbedVideo groups = exportVideo({{"Compression Codec", h264}}, frame(gray(), 100), 600);
     EXPECT_NEAR(groups.duration(), 20, 0.001);
     EXPECT_THAT(groups.keyFrames(), ElementsAre(1, 251, 501));
@@ -103,7 +103,7 @@ TEST_F(Mp4Test, BeginsAGroupOfPicturesAfter250) {
 }
 
 /// As its form says: some players know no more than "baseline".
-TEST_F(Mp4Test, HasTheProfileOfItsSpeed) {
+TEST_F(Mp4Test, UsesTheH264ProfileOfTheSelectedSpeed) {
     const std::pair<const char*, const char*> profiles[] = {{"ultrafast", "Constrained Baseline"},
                                                             {"veryfast", "High"}};
     for (const auto& [speed, profile] : profiles)
@@ -112,7 +112,7 @@ TEST_F(Mp4Test, HasTheProfileOfItsSpeed) {
                   profile);
 }
 
-TEST_F(Mp4Test, LastsAsLongAsItsFrames) {
+TEST_F(Mp4Test, MatchesTheDurationOfItsFrames) {
     using Span = Lumetra::ExportFilter::FrameSpan;
     const std::uint64_t second = 10'000'000;
     const FrameHandle picture = frame(gray());
@@ -127,7 +127,7 @@ TEST_F(Mp4Test, LastsAsLongAsItsFrames) {
     EXPECT_EQ(exportVideo({{"Target Bit Rate", 0}, {"Maximum Bit Rate", 0}}, picture, 20).frames(), 20);
 }
 
-TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {
+TEST_F(Mp4Test, DeterminesTheFrameRateFromTheTimestamps) {
     for (const int count : {1, 5, 40}) {
         const auto filter = this->filter({{"Frame Rate", 0}});
         const QString name = path("recording.mp4");
@@ -140,7 +140,7 @@ TEST_F(Mp4Test, FindsOutTheFrameRateOfARecording) {
     }
 }
 
-TEST_F(Mp4Test, ShowsEachPictureWhenItWasTaken) {
+TEST_F(Mp4Test, ShowsEachFrameAtItsRecordedTime) {
     const struct {
         const char* name;
         /// In seconds, of each picture, and when the film shows it.
@@ -178,7 +178,7 @@ TEST_F(Mp4Test, ShowsEachPictureWhenItWasTaken) {
         }
 }
 
-TEST_F(Mp4Test, WithoutARateTheQualityCounts) {
+TEST_F(Mp4Test, UsesTheQualityIfTheBitRateIsZero) {
     const DataTypeHandle type = gray(640, 480);
     QByteArray noise(640 * 480, 0);
     for (char& pixel : noise)
@@ -195,7 +195,7 @@ TEST_F(Mp4Test, WithoutARateTheQualityCounts) {
     EXPECT_LT(error / noise.size(), 5);
 }
 
-TEST_F(Mp4Test, TellsThatDevicesOfALowLevelMayRefuseIt) {
+TEST_F(Mp4Test, WarnsIfTheVideoExceedsTheSelectedH264Level) {
     const FrameHandle picture = frame(gray(640, 480));
     exportVideo({{"Compression Codec", h264}, {"Encoder Level", "3.0"}}, picture);
     EXPECT_THAT(reports, testing::IsEmpty());
@@ -205,7 +205,7 @@ TEST_F(Mp4Test, TellsThatDevicesOfALowLevelMayRefuseIt) {
 }
 
 /// Also those that video range doesn't have.
-TEST_F(Mp4Test, KeepsTheLevelsOfColourCameras) {
+TEST_F(Mp4Test, PreservesAllLumaLevelsOfYuvFrames) {
     const unsigned width = 256, height = 16;
     for (const VideoFormat format : {VideoFormat::CbYCr422Bt601, VideoFormat::CbYCr422Bt709}) {
         const DataTypeHandle type = VideoDataType::create(8, width, 2 * width, height, format);
@@ -225,7 +225,7 @@ TEST_F(Mp4Test, KeepsTheLevelsOfColourCameras) {
     }
 }
 
-TEST_F(Mp4Test, KeepsColours) {
+TEST_F(Mp4Test, PreservesColorsAndGrayLevels) {
     const QByteArray red("\xC8\x1E\x28", 3);
     const DataTypeHandle type = VideoDataType::create(24, 1280, 3840, 720, VideoFormat::Rgb24);
     for (const QString& codec : {h264, mpeg4}) {
@@ -240,7 +240,7 @@ TEST_F(Mp4Test, KeepsColours) {
                     Each(AllOf(Ge(level - 1), Le(level + 1))));
 }
 
-TEST_F(Mp4Test, LeavesOutWhatTheCodecCantHold) {
+TEST_F(Mp4Test, CropsOddSizesForCodecsThatRequireEvenOnes) {
     const FrameHandle odd = frame(gray(641, 481), 100);
     const ProbedVideo cropped = exportVideo({{"Compression Codec", h264}}, odd), whole = exportVideo({}, odd);
     EXPECT_EQ(cropped["width"] + "x" + cropped["height"], "640x480");
@@ -251,7 +251,7 @@ TEST_F(Mp4Test, LeavesOutWhatTheCodecCantHold) {
 }
 
 /// Each column one level brighter, in whatever way the samples lie.
-TEST_F(Mp4Test, ShowsTheUpperBitsOfDeepFrames) {
+TEST_F(Mp4Test, UsesTheUpper8BitsOfDeepFrames) {
     const unsigned width = 256, height = 16;
     const auto type = [&](unsigned depth, unsigned stride, VideoFormat format, PackType packing) {
         const DataTypeHandle type = VideoDataType::create(depth, width, stride, height, format);
@@ -293,13 +293,13 @@ TEST_F(Mp4Test, ShowsTheUpperBitsOfDeepFrames) {
     }
 }
 
-TEST_F(Mp4Test, WeavesInterlacedFrames) {
+TEST_F(Mp4Test, DeinterlacesInterlacedFrames) {
     const DataTypeHandle type = gray(64, 482);
     type->getMutableAttribute(DataType::Attribute::Interlaced) = true;
     EXPECT_EQ(exportVideo({}, frame(type))["height"], "480");
 }
 
-TEST_F(Mp4Test, RefusesWhatCantBeExported) {
+TEST_F(Mp4Test, RejectsUnsupportedFormatsSizesAndCodecs) {
     const auto failure = [&](const Settings& settings, const DataTypeHandle& type) {
         const auto filter = this->filter(settings);
         return raisedText([&] {
@@ -363,7 +363,7 @@ TEST_F(Mp4Test, RefusesWhatCantBeExported) {
 }
 
 /// Where there is such hardware, the film is made.
-TEST_F(Mp4Test, TellsThatHardwareIsMissing) {
+TEST_F(Mp4Test, ReportsMissingHardwareEncoders) {
     const std::pair<QString, QString> codecs[] = {
         {"H.264 (using Intel Quick Sync)", "Intel Quick Sync"},
         {"H.265 (using Intel Quick Sync)", "Intel Quick Sync"},
@@ -378,7 +378,7 @@ TEST_F(Mp4Test, TellsThatHardwareIsMissing) {
     }
 }
 
-TEST_F(Mp4Test, RefusesFramesOfAnotherSizeButTakesOtherPixels) {
+TEST_F(Mp4Test, RejectsAChangedFrameSizeButAcceptsAChangedFormat) {
     const auto filter = this->filter({});
     ASSERT_TRUE(start(*filter, path("film.mp4"), false, gray()));
     filter->writeFrame({}, frame(gray(), 100), 0);
@@ -394,7 +394,7 @@ TEST_F(Mp4Test, RefusesFramesOfAnotherSizeButTakesOtherPixels) {
 
 // Failures, and films that nobody completes
 
-class FailingMp4Test : public Mp4Test {
+class Mp4FailureTest : public Mp4Test {
 protected:
     /// Writes noise until that fails.
     std::string fill(const QString& name) { return fill(name, *filter({})); }
@@ -419,7 +419,7 @@ protected:
     }
 };
 
-TEST_F(FailingMp4Test, TellsThatAFolderCantBeWritten) {
+TEST_F(Mp4FailureTest, ReportsAFolderWithoutWritePermission) {
     const auto filter = this->filter({}); // Its module may lie where only this user may read.
     const FolderWithoutRights closed(folder.path());
     EXPECT_EQ(fill(path("film.mp4"), *filter), "Export failed to start. Unable to open file \"" +
@@ -427,7 +427,7 @@ TEST_F(FailingMp4Test, TellsThatAFolderCantBeWritten) {
                                                    "\" for export (-13). Permission denied");
 }
 
-TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
+TEST_F(Mp4FailureTest, KeepsCompleteFramesAtTheMaximumFileSize) {
     {
         const FullDisk disk(3 << 20);
         EXPECT_EQ(fill(path("film.mp4")), "Failed to export frame. The file can't grow any more.");
@@ -440,7 +440,7 @@ TEST_F(FailingMp4Test, KeepsWhatFitsIntoTheLargestFile) {
     EXPECT_FALSE(QFile::exists(path("none.mp4"))) << "a film without a picture";
 }
 
-TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {
+TEST_F(Mp4FailureTest, KeepsCompleteFramesIfTheDriveIsFull) {
     const UnreliableDrive drive(40 << 20);
     if (!drive.isMounted())
         GTEST_SKIP() << "Only root can mount a drive.";
@@ -449,14 +449,14 @@ TEST_F(FailingMp4Test, KeepsWhatFitsOntoTheDrive) {
 }
 
 /// Such drives, as many others, tell a limit that they don't have.
-TEST(AFilm, MayBeLargerThan4Gigabytes) {
+TEST(Mp4SpaceCheck, AllowsFilesLargerThan4Gigabytes) {
     QTemporaryFile file("/dev/shm/film");
     ASSERT_TRUE(file.open());
     EXPECT_EQ(raisedText([&] { Mp4::checkSpaceForIndex(file.handle(), 5LL << 30, 1000, 1000); }), "");
 }
 
 /// As if its program had been killed, or the computer had lost its power.
-TEST_F(FailingMp4Test, PlaysWhatWasWrittenBeforeItsEnd) {
+TEST_F(Mp4FailureTest, LeavesAPlayableFileAfterACrash) {
     const auto filter = this->filter({{"Frame Rate", 0}});
     const DataTypeHandle type = gray(640, 480);
     start(*filter, path("film.mp4"), false, type);
@@ -478,7 +478,7 @@ TEST_F(FailingMp4Test, PlaysWhatWasWrittenBeforeItsEnd) {
     expectWhole(ProbedVideo(path("film.mp4")));
 }
 
-TEST_F(FailingMp4Test, CompletesFilmsThatNobodyCloses) {
+TEST_F(Mp4FailureTest, CompletesVideosThatWereNotClosed) {
     {
         const auto filter = this->filter({});
         const DataTypeHandle type = gray();

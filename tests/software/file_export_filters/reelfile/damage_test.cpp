@@ -115,7 +115,7 @@ TEST_F(KilledRecordingTest, OpensWithAllFramesThatReachedTheDisk) {
     EXPECT_EQ(reports.size(), 1);
 }
 
-TEST_F(KilledRecordingTest, FramesOfASlowCameraDontWaitForOthers) {
+TEST_F(KilledRecordingTest, KeepsFramesOfSlowCamerasBeforeAChunkIsFull) {
     recordAndKill(50'000, framesBegin + 1);
     ASSERT_TRUE(filter->openForReading(file));
     const uint64_t frames = filter->cameraData()->front()->frameCount;
@@ -125,7 +125,7 @@ TEST_F(KilledRecordingTest, FramesOfASlowCameraDontWaitForOthers) {
 }
 
 /// Which a damaged frame would end.
-TEST_F(KilledRecordingTest, FramesOfALongRecordingArentSearchedFor) {
+TEST_F(KilledRecordingTest, FindsFramesAfterDamageUsingTheFrameJournal) {
     recordAndKill(1000, framesBegin + 3000 * 8192);
     ASSERT_GT(QFileInfo(file + ".frames").size(), 100 * 24);
     overwrite(file, framesBegin + 50 * 8192, "damage");
@@ -136,7 +136,7 @@ TEST_F(KilledRecordingTest, FramesOfALongRecordingArentSearchedFor) {
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("Recording_1.vl"));
 }
 
-TEST_F(ReelfileTest, ACopyThatBrokeOffIsSearchedOnce) {
+TEST_F(ReelfileTest, SearchesATruncatedRecordingForFramesOnlyOnce) {
     ASSERT_TRUE(record(5000));
     ASSERT_TRUE(QFile::resize(file, framesBegin + 4000 * 8192 + 65536 + 100));
     for (const QByteArray damage : {"", "damage"}) {
@@ -155,7 +155,7 @@ TEST_F(ReelfileTest, ACopyThatBrokeOffIsSearchedOnce) {
 }
 
 /// Of 4000 frames of a recording that was never closed.
-class InterruptedSearchTest : public ReelfileTest {
+class InterruptedFrameSearchTest : public ReelfileTest {
 protected:
     void SetUp() override {
         ASSERT_TRUE(record(5000));
@@ -171,7 +171,7 @@ protected:
 };
 
 /// As a power cut leaves it: the recording is searched instead.
-TEST_F(InterruptedSearchTest, AHoleInTheListOfFramesCostsNone) {
+TEST_F(InterruptedFrameSearchTest, FindsAllFramesIfTheFrameJournalIsDamaged) {
     search();
     ASSERT_GT(QFileInfo(file + ".frames").size(), 2 * 4096);
     overwrite(file + ".frames", 4096, QByteArray(4096, '\0'));
@@ -179,7 +179,7 @@ TEST_F(InterruptedSearchTest, AHoleInTheListOfFramesCostsNone) {
     expectFrames(4000);
 }
 
-TEST_F(InterruptedSearchTest, IsContinuedTheNextTimeWhenItWasCancelled) {
+TEST_F(InterruptedFrameSearchTest, ContinuesFromWhereItWasCanceled) {
     onUnreadableRead = [this] { filter->closeReading(); };
     EXPECT_FALSE(search());
     onUnreadableRead = nullptr;
@@ -189,7 +189,7 @@ TEST_F(InterruptedSearchTest, IsContinuedTheNextTimeWhenItWasCancelled) {
     EXPECT_EQ(filter->cameraData()->front()->frameCount, 4000u);
 }
 
-TEST_F(ReelfileTest, AnUnclosedFileIsFinishedBehindItsLastWholeFrame) {
+TEST_F(ReelfileTest, RepairsAnUnclosedFileUpToItsLastCompleteFrame) {
     ASSERT_TRUE(record(10));
     const QByteArray whole = read(file);
     // Also while it was being closed.
@@ -204,7 +204,7 @@ TEST_F(ReelfileTest, AnUnclosedFileIsFinishedBehindItsLastWholeFrame) {
     }
 }
 
-TEST_F(ReelfileTest, BehindAGapInAnUnclosedFileNothingCounts) {
+TEST_F(ReelfileTest, IgnoresFramesAfterAGapInAnUnclosedFile) {
     type = monochrome(128, 128);
     constexpr uint64_t block = 5 * 4096;
     ASSERT_TRUE(record(10));
@@ -223,7 +223,7 @@ TEST_F(ReelfileTest, BehindAGapInAnUnclosedFileNothingCounts) {
     expectFrames(6);
 }
 
-TEST_F(ReelfileTest, AFileWithoutAWholeFrameStaysAsItIs) {
+TEST_F(ReelfileTest, DoesNotChangeAnUnclosedFileWithoutACompleteFrame) {
     ASSERT_TRUE(record(1));
     makeUnclosed(file, framesBegin + 8191);
     const QByteArray before = read(file);
@@ -233,7 +233,7 @@ TEST_F(ReelfileTest, AFileWithoutAWholeFrameStaysAsItIs) {
                                    "\". It was never closed and has no complete frame."));
 }
 
-TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
+TEST_F(ReelfileTest, KeepsWrittenFramesIfAWriteFails) {
     ASSERT_TRUE(start());
     {
         const FullDisk disk(framesBegin + 3274 * 8192 + 65536 + 20 * 8192 + 5000);
@@ -255,7 +255,7 @@ TEST_F(ReelfileTest, AFullDiskKeepsWhatReachedIt) {
     EXPECT_EQ(valueAt<uint64_t>(read(file), endOfData), uint64_t(QFileInfo(file).size()));
 }
 
-TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
+TEST_F(ReelfileTest, ReportsAFailedWriteOnceDuringTheRecording) {
     type = monochrome(1024, 1024);
     ASSERT_TRUE(start());
     const FullDisk disk(framesBegin + 50'000'000);
@@ -271,7 +271,7 @@ TEST_F(ReelfileTest, AFailedWriteShowsWithTheFramesAndOnce) {
     expectFrames(50'000'000 / (1024 * 1024 + 4096));
 }
 
-TEST_F(ReelfileTest, ADeletedRecordingEnds) {
+TEST_F(ReelfileTest, StopsAndReportsAnErrorIfTheFileIsDeleted) {
     ASSERT_TRUE(start() && write(0, 1));
     QDir(folder.path()).removeRecursively();
     uint64_t frames = 1;
@@ -291,7 +291,7 @@ TEST_F(ReelfileTest, ADeletedRecordingEnds) {
     EXPECT_EQ(reports.size(), 1);
 }
 
-TEST_F(ReelfileTest, ADriveThatCantBeReadLosesNoFrames) {
+TEST_F(ReelfileTest, KeepsWrittenFramesIfTheDriveCannotBeRead) {
     ASSERT_TRUE(start());
     makeUnreadable(file);
     {
@@ -303,7 +303,7 @@ TEST_F(ReelfileTest, ADriveThatCantBeReadLosesNoFrames) {
     expectFrames(20);
 }
 
-TEST_F(ReelfileTest, AFolderWithoutRights) {
+TEST_F(ReelfileTest, ReportsMissingWritePermissionButAllowsReview) {
     ASSERT_TRUE(record(2));
     const QByteArray before = read(file);
     chmod(file.toLocal8Bit(), 0444);
@@ -324,7 +324,7 @@ TEST_F(ReelfileTest, AFolderWithoutRights) {
     EXPECT_EQ(read(file), before);
 }
 
-TEST_F(ReelfileTest, AFileCutShortOpensWithItsWholeFrames) {
+TEST_F(ReelfileTest, OpensTruncatedRecordingsWithTheirCompleteFrames) {
     ASSERT_TRUE(record(3));
     const QByteArray whole = read(file);
     for (int size = 0; size < whole.size(); size += 4095) {
@@ -347,7 +347,7 @@ TEST_F(ReelfileTest, AFileCutShortOpensWithItsWholeFrames) {
     }
 }
 
-TEST_F(ReelfileTest, ADamagedIndexLosesNoFrame) {
+TEST_F(ReelfileTest, KeepsAllFramesIfTheIndexIsDamaged) {
     constexpr uint64_t frames = 7000, tableHead = 44;
     ASSERT_TRUE(record(frames));
     const QByteArray whole = read(file);
@@ -371,7 +371,7 @@ TEST_F(ReelfileTest, ADamagedIndexLosesNoFrame) {
 }
 
 /// When the recording is opened, only its first tables are looked at.
-TEST_F(ReelfileTest, ADamagedTableOfAVeryLongRecordingLosesNoFrame) {
+TEST_F(ReelfileTest, KeepsAllFramesIfAnUncheckedIndexTableIsDamaged) {
     constexpr unsigned cameras = 250; // with a table each
     ASSERT_TRUE(start(cameras));
     for (unsigned camera = 0; camera < cameras; ++camera)
@@ -384,7 +384,7 @@ TEST_F(ReelfileTest, ADamagedTableOfAVeryLongRecordingLosesNoFrame) {
     expectFrames(2, cameras - 1);
 }
 
-TEST_F(ReelfileTest, ADamagedTableAndAFrameCostOnlyThose) {
+TEST_F(ReelfileTest, KeepsOtherFramesIfAnIndexTableAndAFrameAreDamaged) {
     constexpr uint64_t frames = 7000, tableHead = 44, frame = framesBegin + 100 * 8192;
     ASSERT_TRUE(record(frames));
     QByteArray damaged = read(file);
@@ -412,7 +412,7 @@ TEST_F(ReelfileTest, ADamagedTableAndAFrameCostOnlyThose) {
     EXPECT_TRUE(read(file) == damaged);
 }
 
-TEST_F(ReelfileTest, BehindADamagedPlaceTheFramesGoOn) {
+TEST_F(ReelfileTest, CanReadFramesAfterADamagedSection) {
     constexpr uint64_t frames = 7000, table = framesBegin + 3274 * 8192;
     ASSERT_TRUE(record(frames));
     // Three frames, the table behind them and one frame more.
@@ -454,7 +454,7 @@ void useAll(Lumetra::ExportFilter& filter, const QString& path) {
     filter.closeReading();
 }
 
-TEST_F(ReelfileTest, RandomBytesDoNoHarm) {
+TEST_F(ReelfileTest, SurvivesRandomDamage) {
     ASSERT_TRUE(start(2));
     filter->addEventMarker(firstTime, "Event");
     ASSERT_TRUE(write(0, 3) && write(0, 2, 1) && filter->clearInstances());

@@ -26,9 +26,9 @@ namespace {
 
 using std::uint64_t;
 
-class OtherComputersTest : public ReelfileTest {
+class SharedFolderTest : public ReelfileTest {
 protected:
-    ~OtherComputersTest() override { areLocksOfOthers = false; }
+    ~SharedFolderTest() override { areLocksOfOthers = false; }
 
     /// Of an unclosed recording: who writes it, and when that was the last time.
     void setWriter(const QByteArray& computer, int secondsAgo = 0) const {
@@ -40,7 +40,7 @@ protected:
     }
 };
 
-TEST_F(OtherComputersTest, LoseNoFrameWhenSomebodyLooksAtTheirRecording) {
+TEST_F(SharedFolderTest, ReviewingARunningRecordingLosesNoFrames) {
     ASSERT_TRUE(start() && filter->addEventMarker(firstTime + 1, "Event") && write(0, 2000));
     ASSERT_TRUE(waitFor([&] { return QFile::exists(file + Lumetra::markerJournalExtension); }));
     EXPECT_NE(valueAt<uint64_t>(read(file), 0x14), 0u);
@@ -77,7 +77,7 @@ TEST_F(OtherComputersTest, LoseNoFrameWhenSomebodyLooksAtTheirRecording) {
     EXPECT_EQ(reports, QStringList());
 }
 
-TEST_F(OtherComputersTest, LeaveWhatACrashHasEndedToWhoeverOpensItLater) {
+TEST_F(SharedFolderTest, RepairsRecordingsOfOtherComputersOnlyAfterAnHour) {
     ASSERT_TRUE(record(10));
     ASSERT_TRUE(QFile::resize(file, framesBegin + 5 * 8192));
     QFile unclosed(file);

@@ -34,7 +34,7 @@ protected:
     const QString file = drive.folder() + "/Recording_1.vl";
 };
 
-TEST_F(PowerCutTest, CostsTheLastSecond) {
+TEST_F(PowerCutTest, LosesOnlyTheLastSecondOfARecording) {
     ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
     ASSERT_TRUE(filter->addEventMarker(firstTime + 5, "Event"));
     const std::uint64_t written = recordFor(std::chrono::seconds(4));
@@ -54,7 +54,7 @@ TEST_F(PowerCutTest, CostsTheLastSecond) {
     filter->closeReading();
 }
 
-TEST_F(PowerCutTest, EveryLostFrameIsCounted) {
+TEST_F(PowerCutTest, ReportsHowManyFramesMayBeLost) {
     // So many that several writes are under way when the power goes.
     type = monochrome(1024, 1024);
     ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));

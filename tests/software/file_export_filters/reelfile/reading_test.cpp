@@ -50,7 +50,7 @@ TEST_F(ReelfileTest, FindsFramesByTimeAndNumber) {
     EXPECT_FALSE(filter->frameTime(-1, 0, &time));
 }
 
-TEST_F(ReelfileTest, FindsAllFramesByTimeWhereTheClockWasSetBack) {
+TEST_F(ReelfileTest, FindsFramesByTimeAfterTheClockWasSetBack) {
     // Early, within a table and between two, by more than the recording's length.
     for (const uint64_t changeAt : {20, 5000, 3274, 6990}) {
         SCOPED_TRACE(changeAt);
@@ -72,7 +72,7 @@ TEST_F(ReelfileTest, FindsAllFramesByTimeWhereTheClockWasSetBack) {
     }
 }
 
-TEST_F(ReelfileTest, OpensWhileTheDriveOfAnotherRecordingIsSilent) {
+TEST_F(ReelfileTest, OpensWhileAnotherDriveIsUnresponsive) {
     ASSERT_TRUE(record(2));
     const QTemporaryDir mountPoint;
     const auto other = open("Ostrel_Video_Library");
@@ -86,7 +86,7 @@ TEST_F(ReelfileTest, OpensWhileTheDriveOfAnotherRecordingIsSilent) {
     EXPECT_TRUE(filter->openForReading(file));
 }
 
-TEST_F(ReelfileTest, TheNextFrameIsTheOneAfterTheLastRead) {
+TEST_F(ReelfileTest, ReturnsTheFrameAfterTheLastOneRead) {
     ASSERT_TRUE(record(5));
     ASSERT_TRUE(filter->openForReading(file));
     EXPECT_EQ(filter->readFrame(0, next)->getFrameNumber(), 1u);
@@ -95,7 +95,7 @@ TEST_F(ReelfileTest, TheNextFrameIsTheOneAfterTheLastRead) {
     EXPECT_FALSE(filter->readFrame(0, next));
 }
 
-TEST_F(ReelfileTest, FramesOfOtherLengths) {
+TEST_F(ReelfileTest, TruncatesLongFramesAndKeepsTheSizeOfShortOnes) {
     ASSERT_TRUE(start());
     const auto write = [this](int size) {
         return filter->writeFrame({}, ExportFilterTest::frame(type, QByteArray(size, 'x')), 0);
@@ -112,7 +112,7 @@ TEST_F(ReelfileTest, FramesOfOtherLengths) {
     EXPECT_EQ(filter->readFrame(0, 2)->getBuffer()->getSize(), 0u);
 }
 
-TEST_F(ReelfileTest, CameraDataComesBackAndCanBeChanged) {
+TEST_F(ReelfileTest, RestoresCameraDataAndStoresChanges) {
     Common::Conversion::Sequence conversion;
     conversion.push_back({"Unpack", {}, true});
     const auto compression =
@@ -156,7 +156,7 @@ TEST_F(ReelfileTest, CameraDataComesBackAndCanBeChanged) {
     EXPECT_FALSE(filter->updateCameraData(camera));
 }
 
-TEST_F(ReelfileTest, ACompressedFrameTakesOnlyItsBytes) {
+TEST_F(ReelfileTest, AllocatesOnlyTheStoredSizeForCompressedFrames) {
     const auto memory = [] {
         rusage usage;
         getrusage(RUSAGE_SELF, &usage);
@@ -178,7 +178,7 @@ TEST_F(ReelfileTest, ACompressedFrameTakesOnlyItsBytes) {
     EXPECT_LT(memory() - before, 100'000);
 }
 
-TEST_F(ReelfileTest, MarkersOfARecordingAndOfAReview) {
+TEST_F(ReelfileTest, StoresEventMarkersOfRecordingsAndReviews) {
     ASSERT_TRUE(start());
     EXPECT_TRUE(filter->addEventMarker(firstTime + 5, "Übung 🦊"));
     EXPECT_FALSE(filter->addEventMarker(firstTime + 5, "Taken"));
@@ -213,7 +213,7 @@ TEST_F(ReelfileTest, MarkersOfARecordingAndOfAReview) {
     expectFrames(2);
 }
 
-TEST_F(ReelfileTest, MarkersOfAReviewSurviveACrash) {
+TEST_F(ReelfileTest, SavesEventMarkersImmediatelyDuringAReview) {
     ASSERT_TRUE(record(3));
     ASSERT_TRUE(filter->openForReading(file));
     ASSERT_TRUE(filter->addEventMarker(firstTime + 1, "a") && filter->addEventMarker(firstTime + 2, "b"));
@@ -227,7 +227,7 @@ TEST_F(ReelfileTest, MarkersOfAReviewSurviveACrash) {
     EXPECT_EQ(markers, (Markers{{firstTime + 2, "b"}}));
 }
 
-TEST_F(ReelfileTest, ACrashCostsNoMarkerOfAPause) {
+TEST_F(ReelfileTest, RecoversEventMarkersOfACrashedRecording) {
     ASSERT_TRUE(record(3));
     {
         QFile journal(file + Lumetra::markerJournalExtension);
@@ -244,7 +244,7 @@ TEST_F(ReelfileTest, ACrashCostsNoMarkerOfAPause) {
 }
 
 /// Of what has come with a recording nothing may keep it from opening.
-TEST_F(ReelfileTest, OpensBesideStrangeFiles) {
+TEST_F(ReelfileTest, OpensDespiteInvalidJournalFiles) {
     ASSERT_TRUE(record(3));
     for (const QString& name :
          {file + Lumetra::markerJournalExtension, file + Lumetra::frameJournalExtension}) {
@@ -272,14 +272,14 @@ class CloseWhileOpeningTest : public ReelfileTest {
     void reportMessage(const int&, QString, QString) override { filter->closeReading(); }
 };
 
-TEST_F(CloseWhileOpeningTest, WhatIsClosedWhileItOpensStaysClosed) {
+TEST_F(CloseWhileOpeningTest, LeavesTheRecordingClosed) {
     ASSERT_TRUE(record(3));
     ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192 + 100));
     EXPECT_FALSE(filter->openForReading(file));
     EXPECT_FALSE(filter->cameraData());
 }
 
-TEST_F(ReelfileTest, AsManyMarkersAsTheAreaHolds) {
+TEST_F(ReelfileTest, AcceptsEventMarkersUntilTheirAreaIsFull) {
     ASSERT_TRUE(record(3));
     ASSERT_TRUE(filter->openForReading(file));
     for (uint64_t i = 0; i < 1191; ++i)
@@ -294,7 +294,7 @@ TEST_F(ReelfileTest, AsManyMarkersAsTheAreaHolds) {
     EXPECT_EQ(markers[firstTime + 1190], "1190");
 }
 
-TEST_F(ReelfileTest, MarkersLinkToEachOther) {
+TEST_F(ReelfileTest, StoresEventMarkersAsALinkedList) {
     ASSERT_TRUE(start());
     EXPECT_TRUE(filter->addEventMarker(firstTime + 1, "a") && filter->addEventMarker(firstTime + 2, "b"));
     ASSERT_TRUE(write(0, 2) && filter->clearInstances());
@@ -318,7 +318,7 @@ TEST_F(ReelfileTest, MarkersLinkToEachOther) {
     EXPECT_EQ(field(end + 20), second);
 }
 
-TEST_F(ReelfileTest, AnOpenRecordingIsNeverOverwritten) {
+TEST_F(ReelfileTest, DoesNotOverwriteARecordingThatIsInUse) {
     ASSERT_TRUE(record(3));
     ASSERT_TRUE(filter->openForReading(file));
     const auto exporter = open("Ostrel_Video_Library");
@@ -334,7 +334,7 @@ TEST_F(ReelfileTest, AnOpenRecordingIsNeverOverwritten) {
     EXPECT_EQ(reports.size(), 1);
 }
 
-TEST_F(ReelfileTest, ReviewThreadsOutliveTheNextRecording) {
+TEST_F(ReelfileTest, AllowsReadingWhileSwitchingBetweenRecordings) {
     ASSERT_TRUE(record(50));
     ASSERT_TRUE(filter->openForReading(file));
     std::atomic<bool> isEnding = false;

@@ -65,12 +65,12 @@ namespace {
 using std::uint32_t;
 using std::uint64_t;
 
-TEST_F(ReelfileTest, TheProgramKnowsItsNativeFormat) {
+TEST_F(ReelfileTest, IsFoundAsTheNativeFormatOfTheProgram) {
     const Ostrel::ExportFilterManager formats(FILE_FILTERS);
     EXPECT_NE(formats.modulePath(Ostrel::ExportFilterManager::nativeFormatName()), "");
 }
 
-TEST_F(ReelfileTest, SizesOfARecording) {
+TEST_F(ReelfileTest, HasTheExpectedFileSize) {
     type = monochrome(640, 480);
     ASSERT_TRUE(record(3));
     EXPECT_EQ(QFileInfo(file).size(), 1'187'840);
@@ -83,7 +83,7 @@ TEST_F(ReelfileTest, SizesOfARecording) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(ReelfileTest, EveryBlockLiesWhereTheOthersSay) {
+TEST_F(ReelfileTest, WritesEachBlockAtTheOffsetStoredInTheOthers) {
     ASSERT_TRUE(start(4));
     ASSERT_TRUE(write(0, 3275, 2));
     ASSERT_TRUE(write(0, 2, 0));
@@ -143,7 +143,7 @@ TEST_F(ReelfileTest, EveryBlockLiesWhereTheOthersSay) {
     EXPECT_EQ(u32(master + 4096 + 2 * 0xC000 + 32), 0xB000u);
 }
 
-TEST_F(ReelfileTest, ARecordingWithoutFramesLeavesNoFile) {
+TEST_F(ReelfileTest, DeletesTheFileOfARecordingWithoutFrames) {
     ASSERT_TRUE(start(2));
     EXPECT_TRUE(QFileInfo::exists(file));
     EXPECT_TRUE(filter->clearInstances());
@@ -152,7 +152,7 @@ TEST_F(ReelfileTest, ARecordingWithoutFramesLeavesNoFile) {
     EXPECT_FALSE(write(0, 1));
 }
 
-TEST_F(ReelfileTest, TellsHowLargeAFrameMayBe) {
+TEST_F(ReelfileTest, ReportsFramesThatExceedTheMaximumSize) {
     type = Common::VideoDataType::create(24, 4096, 4096 * 3, 4096, Common::VideoFormat::Rgb24);
     EXPECT_TRUE(start()) << "whatever the setting says";
     type = Common::VideoDataType::create(24, 16384, 16384 * 3, 8192, Common::VideoFormat::Rgb24);
@@ -165,7 +165,7 @@ TEST_F(ReelfileTest, TellsHowLargeAFrameMayBe) {
         "another format.");
 }
 
-TEST_F(ReelfileTest, NoCameraWithoutDataType) {
+TEST_F(ReelfileTest, RejectsCamerasWithoutADataType) {
     type.reset();
     EXPECT_FALSE(start());
     EXPECT_EQ(reports,
@@ -173,7 +173,7 @@ TEST_F(ReelfileTest, NoCameraWithoutDataType) {
     EXPECT_FALSE(QFileInfo::exists(file));
 }
 
-TEST_F(ReelfileTest, EveryFormatIsRecorded) {
+TEST_F(ReelfileTest, RecordsEveryVideoFormat) {
     for (uint32_t format = 0; format < Common::videoFormatCount; ++format) {
         type = Common::VideoDataType::create(format < 5 ? 12 : 8, 64, 512, 8, Common::VideoFormat(format));
         ASSERT_TRUE(record(2)) << format;
@@ -183,7 +183,7 @@ TEST_F(ReelfileTest, EveryFormatIsRecorded) {
     }
 }
 
-TEST_F(ReelfileTest, ChunksOfAnySize) {
+TEST_F(ReelfileTest, RecordsWithAnyWriteSize) {
     type = monochrome(1000, 999);
     // The last two write more than the cache holds.
     const std::pair<int, uint64_t> cases[] = {{-5, 5}, {1, 5}, {3000, 300}, {2'147'483'647, 300}};
@@ -195,7 +195,7 @@ TEST_F(ReelfileTest, ChunksOfAnySize) {
     }
 }
 
-TEST_F(ReelfileTest, AFullDriveRaisesAndKeepsTheFrames) {
+TEST_F(ReelfileTest, StopsBeforeTheDriveIsFullAndKeepsTheFrames) {
     constexpr uint64_t mebibyte = 1 << 20;
     type = monochrome(2048, 1024);
     spaceOfDrive = 101 * mebibyte + framesBegin;
@@ -222,7 +222,7 @@ TEST_F(ReelfileTest, RecordsToNetworkFolders) {
 }
 
 /// As on the FAT32 of memory sticks.
-TEST_F(ReelfileTest, EndsBeforeTheLargestFileOfTheDriveIsFull) {
+TEST_F(ReelfileTest, StopsBeforeTheMaximumFileSizeIsReached) {
     type = monochrome(1024, 1024);
     std::uint64_t frames = 0;
     {
@@ -238,7 +238,7 @@ TEST_F(ReelfileTest, EndsBeforeTheLargestFileOfTheDriveIsFull) {
     EXPECT_EQ(frames, 5u);
 }
 
-TEST_F(ReelfileTest, SeesOthersFillTheDrive) {
+TEST_F(ReelfileTest, StopsIfOtherProgramsFillTheDrive) {
     type = monochrome(1024, 1024);
     ASSERT_TRUE(start());
     ASSERT_TRUE(write(0, 10));
@@ -248,7 +248,7 @@ TEST_F(ReelfileTest, SeesOthersFillTheDrive) {
     EXPECT_EQ(reports[0], "Drive is full.");
 }
 
-TEST_F(ReelfileTest, TheDriveFillsUpAsFastAsFramesCome) {
+TEST_F(ReelfileTest, GrowsTheFileOnlyByTheFramesWritten) {
     type = monochrome(1024, 1024);
     ASSERT_TRUE(start() && write(0, 10));
     constexpr uint64_t end = framesBegin + 10 * (1024 * 1024 + 4096);
@@ -257,7 +257,7 @@ TEST_F(ReelfileTest, TheDriveFillsUpAsFastAsFramesCome) {
     EXPECT_EQ(fileSize(), end);
 }
 
-TEST_F(ReelfileTest, ManyThreadsWriteOneFile) {
+TEST_F(ReelfileTest, RecordsFramesFromSeveralThreads) {
     ASSERT_TRUE(start(3));
     std::vector<std::thread> threads;
     for (unsigned stream = 0; stream < 3; ++stream)
@@ -275,7 +275,7 @@ TEST_F(ReelfileTest, ManyThreadsWriteOneFile) {
     EXPECT_EQ(markers.size(), 100u);
 }
 
-TEST_F(ReelfileTest, Settings) {
+TEST_F(ReelfileTest, RestoresValidSettingsAndReplacesInvalidOnes) {
     const QByteArray defaults = QByteArray::fromHex("0000000C00020000000A00000400");
     const QByteArray changed = QByteArray::fromHex("0000000C00020000003000000800");
     const struct {

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int frameSize = 64 * 48, frameCount = 8, damagedFrame = 5;
 
-class PylonFrames : public PylonTest {
+class PylonFramesTest : public PylonTest {
 protected:
     /// Frames full of their numbers, each 5,000,000 ticks after the one before. One lacks its first packet.
     void sendDamagedFrames() {
@@ -34,7 +34,7 @@ protected:
     }
 };
 
-TEST_F(PylonFrames, BearTheCamerasTimesAndArriveWholeOrWithGaps) {
+TEST_F(PylonFramesTest, UsesCameraTimestampsAndHandlesPartialFrames) {
     peer->set(CameraPeer::TickFrequency, 125'000'000);
     sendDamagedFrames();
     for (const bool discardsPartialFrames : {true, false}) {
@@ -64,7 +64,7 @@ TEST_F(PylonFrames, BearTheCamerasTimesAndArriveWholeOrWithGaps) {
         EXPECT_THAT(messages, Contains(message).Times(1));
 }
 
-TEST_F(PylonFrames, AreMissedOnlyForSoLong) {
+TEST_F(PylonFramesTest, ReportsATimeoutIfNoFrameArrives) {
     peer->onAcquisition([](bool) {});
     PylonDriverConfig config = configFor("7");
     config.timeout = 300;
@@ -77,7 +77,7 @@ TEST_F(PylonFrames, AreMissedOnlyForSoLong) {
     EXPECT_EQ(error(), "Timeout waiting for a frame to be acquired");
 }
 
-TEST_F(PylonFrames, FillTheBuffersOfAHostInTurn) {
+TEST_F(PylonFramesTest, FillsHostBuffersInTurn) {
     open(configFor("7"));
     peer->set(CameraPeer::AcquisitionMode, 1);
     std::array<std::vector<std::uint8_t>, 2> memory{std::vector<std::uint8_t>(frameSize),
@@ -95,7 +95,7 @@ TEST_F(PylonFrames, FillTheBuffersOfAHostInTurn) {
     EXPECT_EQ(peer->get(CameraPeer::AcquisitionMode), 0u) << "otherwise the first one is the last";
 }
 
-TEST_F(PylonFrames, ComeFromUsb3VisionToo) {
+TEST_F(PylonFramesTest, ReceivesFramesFromUsb3VisionCameras) {
     const auto camera = std::make_shared<SimulatedCamera>("U3V01", 320, 200);
     bus().plug(camera);
     open(configFor("U3V01"));

@@ -20,7 +20,7 @@ using namespace testing;
 
 namespace {
 
-class PylonSettings : public PylonTest {
+class PylonSettingsTest : public PylonTest {
 protected:
     /// Deals with the box or dialog that opens next: the cameras are looked for before.
     static void handleNextDialog(std::function<void(QDialog&)> handle) {
@@ -39,7 +39,7 @@ protected:
     }
 };
 
-TEST_F(PylonSettings, ANewCameraIsChosenAndStoredWithItsName) {
+TEST_F(PylonSettingsTest, StoresTheSelectedCameraWithDefaultSettings) {
     GenicamCameraManager::registerCameraInUse("8", nullptr);
     const CameraPeer other({.key = 8, .address = QHostAddress("10.78.0.4")});
     QStringList listed;
@@ -60,7 +60,7 @@ TEST_F(PylonSettings, ANewCameraIsChosenAndStoredWithItsName) {
     GenicamCameraManager::unregisterCameraInUse("8");
 }
 
-TEST_F(PylonSettings, WithoutCamerasSayWhy) {
+TEST_F(PylonSettingsTest, ReportsThatNoCameraWasDetected) {
     peer.reset();
     QString text;
     handleNextDialog([&](QDialog& dialog) {
@@ -77,7 +77,7 @@ TEST_F(PylonSettings, WithoutCamerasSayWhy) {
     EXPECT_THAT(messages, Contains(message).Times(2));
 }
 
-TEST_F(PylonSettings, ACameraThatCantBeOpenedSaysWhyAndStaysFree) {
+TEST_F(PylonSettingsTest, ReportsWhyACameraCannotBeOpenedAndTriesAgain) {
     GenicamCameraManager::registerCameraInUse("7", nullptr);
     open(configFor("7"));
     EXPECT_FALSE(arm());
@@ -96,7 +96,7 @@ TEST_F(PylonSettings, ACameraThatCantBeOpenedSaysWhyAndStaysFree) {
     EXPECT_TRUE(arm()) << error();
 }
 
-TEST_F(PylonSettings, OfThePageAreStoredAtOnce) {
+TEST_F(PylonSettingsTest, StoresChangesOnTheSettingsPageImmediately) {
     open(configFor("7"));
     const std::unique_ptr<QWidget> page(static_cast<QWidget*>(sdEmbedDialog(driver, 0)));
     page->show();

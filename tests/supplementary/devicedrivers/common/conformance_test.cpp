@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 namespace {
 
 /// What every driver must do for the program's host.
-class ADriver : public TestWithParam<TestedDriver> {
+class CameraDriverTest : public TestWithParam<TestedDriver> {
 protected:
     void SetUp() override {
         if (const std::string obstacle = GetParam().obstacle(); !obstacle.empty())
@@ -53,7 +53,7 @@ protected:
     }
 };
 
-TEST_P(ADriver, DeliversWholeFramesWithRisingNumbersAndTimes) {
+TEST_P(CameraDriverTest, DeliversCompleteFramesInOrder) {
     const DeviceHandle device = open();
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString();
     Common::FrameHandle previous;
@@ -70,7 +70,7 @@ TEST_P(ADriver, DeliversWholeFramesWithRisingNumbersAndTimes) {
     }
 }
 
-TEST_P(ADriver, StopsAndStartsAgain) {
+TEST_P(CameraDriverTest, StopsAndStartsAgain) {
     const DeviceHandle device = open();
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
@@ -80,7 +80,7 @@ TEST_P(ADriver, StopsAndStartsAgain) {
     }
 }
 
-TEST_P(ADriver, StopsWhileItsCameraIsSilent) {
+TEST_P(CameraDriverTest, StopsWhileTheCameraDeliversNoFrames) {
     const DeviceHandle device = open(GetParam().idleCamera());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
     auto frame = std::async(std::launch::async, [&] { return device->recordFrame(true); });
@@ -90,7 +90,7 @@ TEST_P(ADriver, StopsWhileItsCameraIsSilent) {
     EXPECT_FALSE(frame.get());
 }
 
-TEST_P(ADriver, ChangesItsFormatWhileItRuns) {
+TEST_P(CameraDriverTest, ChangesTheFormatDuringAcquisition) {
     const DeviceHandle device = open();
     const std::string before = format(*device);
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString();
@@ -113,7 +113,7 @@ TEST_P(ADriver, ChangesItsFormatWhileItRuns) {
     EXPECT_TRUE(isComplete(*frame, *device));
 }
 
-TEST_P(ADriver, RunsTwoCamerasAndClosesOneWhileItWaits) {
+TEST_P(CameraDriverTest, ClosesOneCameraWhileAnotherKeepsRunning) {
     const DeviceHandle staying = open(0);
     DeviceHandle leaving = open(1);
     ASSERT_TRUE(staying->prepareRecord(true)) << staying->errorString();
@@ -132,7 +132,7 @@ TEST_P(ADriver, RunsTwoCamerasAndClosesOneWhileItWaits) {
     EXPECT_TRUE(nextFrame(*staying));
 }
 
-TEST_P(ADriver, OpensAgainWithTheSettingsThatItGave) {
+TEST_P(CameraDriverTest, RestoresItsSettingsWhenReopened) {
     DeviceHandle device = open();
     GetParam().changeFormat(*device);
     const std::string changed = format(*device);
@@ -146,7 +146,7 @@ TEST_P(ADriver, OpensAgainWithTheSettingsThatItGave) {
     EXPECT_TRUE(std::equal(camera.config.begin(), camera.config.end(), device->config()->getData()));
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, ADriver, ValuesIn(testedDrivers),
+INSTANTIATE_TEST_SUITE_P(Of, CameraDriverTest, ValuesIn(testedDrivers),
                          [](const auto& driver) { return std::string(driver.param.module); });
 
 TEST(EveryDriver, IsTested) {

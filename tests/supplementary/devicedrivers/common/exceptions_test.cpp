@@ -23,7 +23,7 @@ int noteMessage(int code, DeviceDriver::HostHandle, int, int, int, std::int64_t,
     return 0;
 }
 
-TEST(ADriversException, ReachesTheUserFromEveryFunction) {
+TEST(DriverExceptions, AreReportedByEveryDriverFunction) {
     DriverFunctions driver;
     ASSERT_EQ(driver.load(QCoreApplication::applicationDirPath() + "/DeviceDrivers/sample_camera.so"), "");
     const auto info = std::make_unique<StreamingDeviceInfo>();

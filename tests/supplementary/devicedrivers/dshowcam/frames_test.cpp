@@ -17,7 +17,7 @@ namespace {
 
 using Bytes = SimulatedWebcam::Bytes;
 
-class WebcamFrames : public WebcamTest {
+class WebcamFramesTest : public WebcamTest {
 protected:
     /// So many pictures of one row of pixels over and over.
     void send(std::uint32_t pixelFormat, const Bytes& pixels) {
@@ -37,7 +37,7 @@ protected:
     }
 };
 
-TEST_F(WebcamFrames, HaveThePixelsOfTheirType) {
+TEST_F(WebcamFramesTest, ConvertsFramesToEachPixelType) {
     const Bytes blackAndWhite{0x10, 0x80, 0xEB, 0x80};
     const Bytes red{81, 90, 81, 240};
     // Red and green, then green and blue
@@ -93,7 +93,7 @@ TEST_F(WebcamFrames, HaveThePixelsOfTheirType) {
 }
 
 /// Of any width, and some devices send more rows than they have announced.
-TEST_F(WebcamFrames, ComeInEverySize) {
+TEST_F(WebcamFramesTest, SupportsAnyFrameSize) {
     constexpr std::pair<int, int> sizes[] = {{800, 600},   {848, 480},   {720, 576}, {352, 288},
                                              {2592, 1944}, {1920, 1080}, {333, 250}, {64, 3}};
     for (const auto& [width, height] : sizes) {
@@ -114,7 +114,7 @@ TEST_F(WebcamFrames, ComeInEverySize) {
 
 /// Grabbers send two fields, one behind the other; others a smaller picture than they have announced, or a
 /// thumbnail with it.
-TEST_F(WebcamFrames, HaveTheAnnouncedSizeHoweverTheyAreCompressed) {
+TEST_F(WebcamFramesTest, DeliversTheAnnouncedSizeForUnusualJpegs) {
     const auto jpeg = [](int width, int height, std::uint64_t number) {
         return clipPicture(V4L2_PIX_FMT_MJPEG, width, height, number);
     };
@@ -154,7 +154,7 @@ TEST_F(WebcamFrames, HaveTheAnnouncedSizeHoweverTheyAreCompressed) {
     }
 }
 
-TEST_F(WebcamFrames, GoOnAfterAFaultyTransfer) {
+TEST_F(WebcamFramesTest, ContinuesAfterAFailedTransfer) {
     webcam->isOnDemand = true;
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(false));
@@ -168,7 +168,7 @@ TEST_F(WebcamFrames, GoOnAfterAFaultyTransfer) {
 }
 
 /// FFmpeg reads on behind a picture, where its buffer ends.
-TEST_F(WebcamFrames, EndWithTheirMemory) {
+TEST_F(WebcamFramesTest, DoesNotReadPastTheEndOfDeviceBuffers) {
     const struct {
         int pixelType;
         SimulatedWebcam::Mode mode;
@@ -186,7 +186,7 @@ TEST_F(WebcamFrames, EndWithTheirMemory) {
 }
 
 /// Nothing tells of it, as there was no buffer that could come back as faulty.
-TEST_F(WebcamFrames, GoOnAfterATransferHasFailedWhileNobodyFetchedThem) {
+TEST_F(WebcamFramesTest, RecoversFromAFailedTransferWithoutFreeBuffers) {
     webcam->isOnDemand = true;
     const DeviceHandle device = open({.timeout = 4000});
     ASSERT_TRUE(device->prepareRecord(false));
@@ -208,7 +208,7 @@ TEST_F(WebcamFrames, GoOnAfterATransferHasFailedWhileNobodyFetchedThem) {
 }
 
 /// While those before are still being decoded.
-TEST_F(WebcamFrames, TellOfAFaultyTransferBehindThem) {
+TEST_F(WebcamFramesTest, ReportsAFailedTransferWhileDecodingFrames) {
     webcam->modes = {{V4L2_PIX_FMT_MJPEG, 64, 48, 30}};
     webcam->isOnDemand = true;
     const DeviceHandle device = open({});
@@ -222,7 +222,7 @@ TEST_F(WebcamFrames, TellOfAFaultyTransferBehindThem) {
     EXPECT_TRUE(device->recordFrame(false));
 }
 
-TEST_F(WebcamFrames, AreToldWhenTheyAreMissingInARecording) {
+TEST_F(WebcamFramesTest, ReportsFramesDroppedDuringARecording) {
     webcam->isOnDemand = true;
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(false));
@@ -238,7 +238,7 @@ TEST_F(WebcamFrames, AreToldWhenTheyAreMissingInARecording) {
     EXPECT_THAT(messages.back(), HasSubstr("Dropped 4 frames."));
 }
 
-TEST_F(WebcamFrames, AreCompressedWhereTheBusHasNoRoom) {
+TEST_F(WebcamFramesTest, UsesCompressionIfTheUsbBandwidthIsTooLow) {
     webcam->modes = {{V4L2_PIX_FMT_YUYV, 64, 48, 30}, {V4L2_PIX_FMT_MJPEG, 64, 48, 30}};
     webcam->startError = [](const SimulatedWebcam::Mode& mode) {
         return mode.pixelFormat == V4L2_PIX_FMT_YUYV ? ENOSPC : 0;
@@ -251,7 +251,7 @@ TEST_F(WebcamFrames, AreCompressedWhereTheBusHasNoRoom) {
     EXPECT_THAT(device->errorString().toStdString(), HasSubstr("The USB bus has no room"));
 }
 
-TEST_F(WebcamFrames, HaveTheHostsTimeWhenTheDevicesIsOfAnotherClock) {
+TEST_F(WebcamFramesTest, UsesTheHostsTimeIfTheDeviceUsesAnotherClock) {
     for (const long seconds : {0l, long(time(nullptr))}) {
         webcam->alterBuffer = [seconds](v4l2_buffer& buffer) { buffer.timestamp = {seconds, 0}; };
         const DeviceHandle device = open({});
@@ -262,7 +262,7 @@ TEST_F(WebcamFrames, HaveTheHostsTimeWhenTheDevicesIsOfAnotherClock) {
     }
 }
 
-TEST_F(WebcamFrames, StandUprightUnlessTurned) {
+TEST_F(WebcamFramesTest, FlipsFramesOnlyIfConfigured) {
     webcam->modes = {{V4L2_PIX_FMT_GREY, 64, 48, 100}};
     webcam->rowPadding = 7;
     webcam->picture = [](const auto&, auto) {
@@ -283,7 +283,7 @@ TEST_F(WebcamFrames, StandUprightUnlessTurned) {
     }
 }
 
-TEST_F(WebcamFrames, AreCompleteThoughNobodyAskedForAWhile) {
+TEST_F(WebcamFramesTest, KeepsFramesUntilTheHostRequestsThem) {
     for (const std::uint32_t pixelFormat : {V4L2_PIX_FMT_YUYV, V4L2_PIX_FMT_MJPEG}) {
         SCOPED_TRACE(pixelFormat);
         const auto onDemand = std::make_shared<SimulatedWebcam>();
@@ -319,7 +319,7 @@ TEST_F(WebcamFrames, AreCompleteThoughNobodyAskedForAWhile) {
     }
 }
 
-TEST_F(WebcamFrames, AreLeftOutWhenTheyAreMostlyZero) {
+TEST_F(WebcamFramesTest, SkipsFramesThatAreMostlyZero) {
     for (const auto& [zeros, arrives] : {std::pair(2456, true), std::pair(2457, false)}) {
         Bytes picture(64 * 48, 1);
         std::fill_n(picture.begin(), zeros, 0);
@@ -331,14 +331,14 @@ TEST_F(WebcamFrames, AreLeftOutWhenTheyAreMostlyZero) {
     EXPECT_THAT(messages, ElementsAre("Camera: Timeout waiting for a frame to be acquired."));
 }
 
-TEST_F(WebcamFrames, ComeFromADeviceThatMustStartAnewForEach) {
+TEST_F(WebcamFramesTest, RestartsTheDeviceForEachFrameIfConfigured) {
     const DeviceHandle device = open({.restarts = 1});
     ASSERT_TRUE(device->prepareRecord(true));
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(clipNumber(*device->recordFrame(true)), i == 0);
 }
 
-TEST_F(WebcamFrames, SurviveWhateverADeviceSends) {
+TEST_F(WebcamFramesTest, SurvivesInvalidDataFromTheDevice) {
     // Other damage with each `--gtest_shuffle`.
     std::mt19937 random(UnitTest::GetInstance()->random_seed());
     const auto anyNumber = [&random] { return random() % 2 ? random() : random() % 4096; };
@@ -376,7 +376,7 @@ TEST_F(WebcamFrames, SurviveWhateverADeviceSends) {
     EXPECT_GT(received, 30);
 }
 
-TEST_F(WebcamFrames, BeginWithATextWhenTheyAreRecorded) {
+TEST_F(WebcamFramesTest, SendsATextToTheSerialPortBeforeARecording) {
     const int terminal = posix_openpt(O_RDWR | O_NOCTTY);
     ASSERT_TRUE(terminal >= 0 && grantpt(terminal) == 0 && unlockpt(terminal) == 0);
     const auto received = [terminal] {

@@ -12,7 +12,7 @@ using namespace testing;
 
 namespace {
 
-class WebcamInProgram : public OperationsTest {
+class WebcamIntegrationTest : public OperationsTest {
 protected:
     void SetUp() override {
         formatName = ExportFilterManager::nativeFormatName();
@@ -38,7 +38,7 @@ protected:
     std::atomic<int> framesShown = 0;
 };
 
-TEST_F(WebcamInProgram, ARecordingHasAllFramesUntilTheWebcamIsUnplugged) {
+TEST_F(WebcamIntegrationTest, RecordsAllFramesUntilTheWebcamIsUnplugged) {
     operations->startRecording();
     ASSERT_TRUE(waitFor([&] { return framesShown > 20; })) << application.messages().join('\n').toStdString();
     unplug(0);
@@ -51,7 +51,7 @@ TEST_F(WebcamInProgram, ARecordingHasAllFramesUntilTheWebcamIsUnplugged) {
     EXPECT_THAT(application.messages().filter("has been unplugged"), SizeIs(1));
 }
 
-TEST_F(WebcamInProgram, ALooseCableDoesNotEndARecording) {
+TEST_F(WebcamIntegrationTest, ContinuesARecordingAfterReconnecting) {
     operations->startRecording();
     ASSERT_TRUE(waitFor([&] { return framesShown > 5; }));
     unplug(0);
@@ -69,7 +69,7 @@ TEST_F(WebcamInProgram, ALooseCableDoesNotEndARecording) {
     EXPECT_GE(recordings->activeRecordingInfo()->cameraData->front()->frameCount, 10u);
 }
 
-TEST_F(WebcamInProgram, AnotherModelInTheSameSocketIsShown) {
+TEST_F(WebcamIntegrationTest, ShowsAnotherModelPluggedIntoTheSamePort) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
     unplug(0);
     ASSERT_TRUE(waitFor([&] { return !application.messages().filter("has been unplugged").isEmpty(); }));
@@ -81,7 +81,7 @@ TEST_F(WebcamInProgram, AnotherModelInTheSameSocketIsShown) {
     EXPECT_TRUE(waitFor([&] { return framesShown > framesBefore + 5; }));
 }
 
-TEST_F(WebcamInProgram, AnotherSignalIsShown) {
+TEST_F(WebcamIntegrationTest, ContinuesAfterTheVideoSignalChanges) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
     webcam->changeSignal({V4L2_PIX_FMT_YUYV, 320, 240, 30});
     QTest::qWait(100);
@@ -90,7 +90,7 @@ TEST_F(WebcamInProgram, AnotherSignalIsShown) {
     EXPECT_EQ(Common::getWidth(application->cameraManager()->camera(10)->dataType(false)), 320u);
 }
 
-TEST_F(WebcamInProgram, ASilentOneIsHiddenAtOnce) {
+TEST_F(WebcamIntegrationTest, StopsWithoutWaitingForMissingFrames) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
     webcam->setDeliversNoFrames(true);
     // Whatever has come already is shown.

@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-class WebcamSettings : public WebcamTest {
+class WebcamSettingsTest : public WebcamTest {
 protected:
     static void accept(const QDialog& dialog) {
         PlannedDialogs::control<QAbstractButton>(dialog, ok)->click();
@@ -39,7 +39,7 @@ protected:
     }
 };
 
-TEST_F(WebcamSettings, OfANewCameraAreThoseOfTheLatestOne) {
+TEST_F(WebcamSettingsTest, StartsNewCamerasWithTheLatestSettings) {
     const Common::ProfileFile file("dshowcam_x64.ini");
     file.writeText("Stored Configuration", "Settings", "F401");
     dialogs.plan([](QDialog& dialog) {
@@ -72,7 +72,7 @@ TEST_F(WebcamSettings, OfANewCameraAreThoseOfTheLatestOne) {
     EXPECT_THAT(raisedText(openNew), HasSubstr("failed to initialize"));
 }
 
-TEST_F(WebcamSettings, ListBuiltInCamerasButNotBareSensors) {
+TEST_F(WebcamSettingsTest, ListsBuiltInCamerasButNotBareSensors) {
     const auto sensor = std::make_shared<SimulatedWebcam>("PCI:0000:00:05.0");
     sensor->usesMediaController = true;
     sensor->hasFrameRate = false;
@@ -88,7 +88,7 @@ TEST_F(WebcamSettings, ListBuiltInCamerasButNotBareSensors) {
     EXPECT_THAT(raisedText(openNew), HasSubstr("failed to initialize"));
 }
 
-TEST_F(WebcamSettings, ChangeTheSizeWhileThePictureRuns) {
+TEST_F(WebcamSettingsTest, ChangesTheFrameSizeDuringAcquisition) {
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(true));
     ASSERT_TRUE(device->recordFrame(true));
@@ -120,7 +120,7 @@ TEST_F(WebcamSettings, ChangeTheSizeWhileThePictureRuns) {
     EXPECT_TRUE(device->recordFrame(true));
 }
 
-TEST_F(WebcamSettings, OfThePictureActAtOnce) {
+TEST_F(WebcamSettingsTest, AppliesImageControlsImmediately) {
     webcam->inputs = {"Composite", "S-Video"};
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(true));
@@ -146,7 +146,7 @@ TEST_F(WebcamSettings, OfThePictureActAtOnce) {
     EXPECT_FALSE(device->showDialog());
 }
 
-TEST_F(WebcamSettings, BelongToTheWindowFromWhichTheyWereOpened) {
+TEST_F(WebcamSettingsTest, UsesTheActiveWindowAsTheDialogsParent) {
     QWidget window;
     window.show();
     QApplication::setActiveWindow(&window);
@@ -158,7 +158,7 @@ TEST_F(WebcamSettings, BelongToTheWindowFromWhichTheyWereOpened) {
     device->showDialog();
 }
 
-TEST_F(WebcamSettings, OfTheFormatStayWhileTheCameraIsRecorded) {
+TEST_F(WebcamSettingsTest, DisablesFormatSettingsDuringARecording) {
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(false));
     ASSERT_TRUE(device->recordFrame(false));
@@ -172,7 +172,7 @@ TEST_F(WebcamSettings, OfTheFormatStayWhileTheCameraIsRecorded) {
 }
 
 /// Under way it may get another place, and forget all without power.
-TEST_F(WebcamSettings, OfThePictureComeBackWithTheDevice) {
+TEST_F(WebcamSettingsTest, RestoresImageControlsAfterReconnecting) {
     webcam->inputs = {"Composite", "S-Video"};
     webcam->standards = {{V4L2_STD_NTSC, "NTSC"}, {V4L2_STD_PAL, "PAL"}, {V4L2_STD_PAL_BG, "PAL-BG"}};
     webcam->signalError = ENOLINK;
@@ -217,7 +217,7 @@ TEST_F(WebcamSettings, OfThePictureComeBackWithTheDevice) {
     EXPECT_EQ(other->controlValue(V4L2_CID_BRIGHTNESS), 128);
 }
 
-TEST_F(WebcamSettings, KeepAllThatAGrayDeviceSends) {
+TEST_F(WebcamSettingsTest, SelectsTheHighestBitDepthForGrayscaleDevices) {
     webcam->modes = {{V4L2_PIX_FMT_GREY, 64, 48, 30}, {V4L2_PIX_FMT_Y16, 64, 48, 30}};
     plug(1, std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-2"));
     const Common::ProfileFile file("dshowcam_x64.ini");
@@ -243,7 +243,7 @@ TEST_F(WebcamSettings, KeepAllThatAGrayDeviceSends) {
     EXPECT_EQ(latest.pixelType, 4) << "The next device may have colours.";
 }
 
-TEST_F(WebcamSettings, OfferTheSizesOfADeviceThatTakesAny) {
+TEST_F(WebcamSettingsTest, OffersStandardSizesIfTheDeviceSupportsAnySize) {
     webcam->takesAnySize = true;
     webcam->modes = {{V4L2_PIX_FMT_YUYV, 1000, 700, 30}};
     const DeviceHandle device = open({});
@@ -261,7 +261,7 @@ TEST_F(WebcamSettings, OfferTheSizesOfADeviceThatTakesAny) {
     device->showDialog();
 }
 
-TEST_F(WebcamSettings, OfTheLatestCameraLieWhereTheDistributorWantsThem) {
+TEST_F(WebcamSettingsTest, StoresTheLatestSettingsInTheOemFolder) {
     const Common::ProfileFile location("rivora7_64.ini");
     location.writeText("General", "OEMConfigLocation", "Other\\Program");
     const Common::ProfileFile latest(std::string(Common::System::userFolder().c_str()) +
@@ -281,7 +281,7 @@ TEST_F(WebcamSettings, OfTheLatestCameraLieWhereTheDistributorWantsThem) {
 
 // A device that can't be used
 
-TEST_F(WebcamSettings, SayWhyADeviceCannotBeUsed) {
+TEST_F(WebcamSettingsTest, ReportsWhyADeviceCannotBeUsed) {
     const struct {
         const char* problem;
         std::function<void()> cause;
@@ -308,7 +308,7 @@ TEST_F(WebcamSettings, SayWhyADeviceCannotBeUsed) {
     }
 }
 
-TEST_F(WebcamSettings, ReportMissingPermissionOnlyIfNoDeviceCanBeOpened) {
+TEST_F(WebcamSettingsTest, ReportsMissingPermissionOnlyIfNoDeviceCanBeOpened) {
     DeviceHandle device = open({});
     webcam->isForbidden = true;
     dialogs.planMessage("You have no right to use this device.", QMessageBox::Ignore);
@@ -328,7 +328,7 @@ TEST_F(WebcamSettings, ReportMissingPermissionOnlyIfNoDeviceCanBeOpened) {
     EXPECT_TRUE(device->prepareRecord(true));
 }
 
-TEST_F(WebcamSettings, NameWhatCanBeChosen) {
+TEST_F(WebcamSettingsTest, ListsAlternativesToAnUnsupportedFormat) {
     webcam->modes = {
         {V4L2_PIX_FMT_YUYV, 64, 48, 30}, {V4L2_PIX_FMT_GREY, 64, 48, 30}, {V4L2_PIX_FMT_Y16, 80, 60, 30}};
     dialogs.planMessage("Please choose another video format.\n"
@@ -339,7 +339,7 @@ TEST_F(WebcamSettings, NameWhatCanBeChosen) {
     open({.pixelType = 9});
 }
 
-TEST_F(WebcamSettings, TakeTheLargestSizeWhereOnlyItsH264HasThePresentOne) {
+TEST_F(WebcamSettingsTest, SelectsTheLargestSizeIfTheCurrentOneNeedsH264) {
     webcam->modes = {{V4L2_PIX_FMT_H264, 3840, 2160, 30},
                      {V4L2_PIX_FMT_MJPEG, 1280, 720, 30},
                      {V4L2_PIX_FMT_MJPEG, 1920, 1080, 30},
@@ -347,7 +347,7 @@ TEST_F(WebcamSettings, TakeTheLargestSizeWhereOnlyItsH264HasThePresentOne) {
     EXPECT_EQ(open({})->dataType()->toString(), "BGR24 1920x1080");
 }
 
-TEST_F(WebcamSettings, FollowWhatOtherProgramsMakeOfTheDevice) {
+TEST_F(WebcamSettingsTest, AdoptsTheFormatSetByAnotherProgram) {
     webcam->listsSizes = false;
     const DeviceHandle device = open({});
     EXPECT_EQ(device->dataType()->toString(), "BGR24 640x480");
@@ -360,7 +360,7 @@ TEST_F(WebcamSettings, FollowWhatOtherProgramsMakeOfTheDevice) {
     EXPECT_TRUE(device->recordFrame(true));
 }
 
-TEST_F(WebcamSettings, WaitForADeviceInUse) {
+TEST_F(WebcamSettingsTest, ReportsADeviceInUseUntilItIsFree) {
     const DeviceHandle device = open({});
     webcam->isBusy = true;
     EXPECT_FALSE(device->prepareRecord(true));
@@ -375,7 +375,7 @@ TEST_F(WebcamSettings, WaitForADeviceInUse) {
     EXPECT_TRUE(device->recordFrame(true));
 }
 
-TEST_F(WebcamSettings, NameADeviceWhereverOthersArePluggedIn) {
+TEST_F(WebcamSettingsTest, FindsAReconnectedDeviceUnderAnotherNumber) {
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(true));
     ASSERT_TRUE(device->recordFrame(true));

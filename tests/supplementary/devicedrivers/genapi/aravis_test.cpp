@@ -97,7 +97,7 @@ struct Writable {
 
 } // namespace
 
-TEST(Aravis, AgreesOnEveryKindOfFeature) {
+TEST(NodeMap, AgreesWithAravisOnEveryKindOfFeature) {
     constexpr Writable writables[] = {{"Width", 16, 512, 16},
                                       {"Height", 1, 1536, 1},
                                       {"BinningHorizontal", 1, 4, 1},
@@ -169,7 +169,7 @@ TEST(Aravis, AgreesOnEveryKindOfFeature) {
     }
 }
 
-TEST(Aravis, AgreesOnAThousandFeatures) {
+TEST(NodeMap, AgreesWithAravisOnAThousandFeatures) {
     const QByteArray description = manyFeatures(5000);
     const NodeMap names(description);
     const std::vector<INode*> features = names.GetNode("Root")->GetChildren();
@@ -220,7 +220,7 @@ std::optional<Value> ourResult(const std::string& formula, Value x, Value y) {
 
 } // namespace
 
-TEST(Aravis, AgreesOnFormulas) {
+TEST(Formula, GivesTheSameResultsAsAravis) {
     std::mt19937 random(1);
     int compared = 0;
     for (int i = 0; i < 20'000 && !HasFailure(); ++i) {

@@ -29,7 +29,7 @@ QByteArray described(const QByteArray& nodes) {
 
 } // namespace
 
-TEST(Broken, FilesAreRefused) {
+TEST(NodeMap, RejectsInvalidDescriptionFiles) {
     const QByteArray zip = zipped(everyKind());
     QByteArray changed = zip;
     changed[changed.size() / 2] = char(changed[changed.size() / 2] ^ 0x55);
@@ -60,7 +60,7 @@ TEST(Broken, FilesAreRefused) {
         EXPECT_THAT(loadingFails(file), HasSubstr(sentence)) << file.left(40).toStdString();
 }
 
-TEST(Broken, FeaturesAreExplainedWhenUsed) {
+TEST(NodeMap, ReportsInvalidFeatureDefinitionsWhenUsed) {
     QByteArray doubling;
     for (int i = 0; i < 90; ++i)
         doubling += QString("<IntSwissKnife Name=\"A%1\"><pVariable Name=\"X\">A%2</pVariable>"
@@ -114,7 +114,7 @@ TEST(Broken, FeaturesAreExplainedWhenUsed) {
     }
 }
 
-TEST(Broken, AValueThatIsComputedFromManySlowOnesIsGivenUp) {
+TEST(NodeMap, TimesOutIfAValueNeedsTooManySlowRegisters) {
     QByteArray registers, variables, formula = "0";
     for (int number = 0; number < 500; ++number) {
         const QByteArray name = "R" + QByteArray::number(number);
@@ -137,7 +137,7 @@ TEST(Broken, AValueThatIsComputedFromManySlowOnesIsGivenUp) {
 }
 
 /// Else "Load" of a user set would fail that has succeeded.
-TEST(ABusyCamera, HasTheTimeThatItsFirstAnswerTakes) {
+TEST(NodeMap, StartsTheTimeoutAfterTheFirstResponse) {
     struct BusyPort : MemoryPort {
         using MemoryPort::MemoryPort;
         void read(void* bytes, std::uint64_t address, std::size_t length) override {
@@ -164,7 +164,7 @@ TEST(ABusyCamera, HasTheTimeThatItsFirstAnswerTakes) {
     EXPECT_TRUE(command->IsDone());
 }
 
-TEST(Broken, CategoriesInCirclesAreATree) {
+TEST(NodeMap, BreaksCyclesBetweenCategories) {
     const NodeMap map(
         described("<Category Name=\"Root\"><pFeature>A</pFeature><pFeature>A</pFeature></Category>"
                   "<Category Name=\"A\"><pFeature>Root</pFeature><pFeature>B</pFeature></Category>"
@@ -178,7 +178,7 @@ TEST(Broken, CategoriesInCirclesAreATree) {
     }
 }
 
-TEST(Broken, DamagedFilesDoNoHarm) {
+TEST(NodeMap, SurvivesDamagedDescriptionFiles) {
     const QByteArray whole = everyKind();
     std::mt19937 random(1);
     int loaded = 0;

@@ -14,8 +14,8 @@ inline QByteArray everyKind() {
 }
 
 /// A camera with every kind of feature, and its memory.
-struct EveryKind : testing::Test {
-    EveryKind() { map.connectPort(port); }
+struct NodeMapTest : testing::Test {
+    NodeMapTest() { map.connectPort(port); }
 
     template <typename Interface>
     GenApi::CPointer<Interface> feature(const char* name) const {

@@ -6,7 +6,7 @@
 
 using namespace GenApi;
 
-TEST_F(EveryKind, FeaturesStandInTheCamerasMemory) {
+TEST_F(NodeMapTest, ReadsFeaturesFromCameraMemory) {
     port->set(0x100, qToBigEndian(640u));
     port->set(0x104, std::uint16_t(480));
     port->set(0x108, qToBigEndian(0xA2u));
@@ -35,7 +35,7 @@ TEST_F(EveryKind, FeaturesStandInTheCamerasMemory) {
     EXPECT_EQ(integer("MagicNumber"), 0xC0FFEE);
 }
 
-TEST_F(EveryKind, WhatIsSetArrivesInTheCamera) {
+TEST_F(NodeMapTest, WritesFeaturesToCameraMemory) {
     port->set(0x108, qToBigEndian(0xA1u));
     port->set(0x110, 0x80000100u);
 
@@ -68,7 +68,7 @@ TEST_F(EveryKind, WhatIsSetArrivesInTheCamera) {
     EXPECT_EQ(port->get<std::uint32_t>(0x404), 3u);
 }
 
-TEST_F(EveryKind, TextsAndTreeNeedNoCamera) {
+TEST_F(NodeMapTest, ProvidesTextsAndCategoriesWithoutTheCamera) {
     port->behavior = MemoryPort::Unresponsive;
 
     const INode* const width = map.GetNode("Width");
@@ -98,7 +98,7 @@ TEST_F(EveryKind, TextsAndTreeNeedNoCamera) {
     EXPECT_EQ(port->reads, 0);
 }
 
-TEST_F(EveryKind, AccessFollowsTheCamera) {
+TEST_F(NodeMapTest, DerivesAccessModesFromTheCamerasState) {
     const auto symbolics = [this] { return feature<IEnumeration>("PixelFormat")->GetSymbolics(); };
     EXPECT_EQ(access("Width"), RW);
     EXPECT_EQ(access("Streaming"), RO);
@@ -119,7 +119,7 @@ TEST_F(EveryKind, AccessFollowsTheCamera) {
     EXPECT_EQ(access("SensorWidth"), RW) << "lies in the description";
 }
 
-TEST_F(EveryKind, RefusalsAreSentences) {
+TEST_F(NodeMapTest, ExplainsWhyAFeatureCannotBeSetOrRead) {
     port->set(0x108, qToBigEndian(1u));
     const auto errorOf = [](const auto& access) -> std::string {
         try {
@@ -158,7 +158,7 @@ TEST_F(EveryKind, RefusalsAreSentences) {
     EXPECT_THROW(integer("Height"), GenICam_3_1::RequestRejectedException);
 }
 
-TEST_F(EveryKind, KnownValuesAreReadOnce) {
+TEST_F(NodeMapTest, CachesValuesUntilTheyAreInvalidated) {
     const auto readsOf = [this](const auto& access) {
         const int before = port->reads;
         access();
@@ -186,7 +186,7 @@ TEST_F(EveryKind, KnownValuesAreReadOnce) {
     EXPECT_EQ(integer("Height"), 100);
 }
 
-TEST_F(EveryKind, WhatDependsOnAChangeIsReadAnew) {
+TEST_F(NodeMapTest, ReadsDependentFeaturesAgainAfterAChange) {
     integer("GainRaw");
     integer("BlackLevel");
     feature<IBoolean>("ReverseX")->GetValue();
@@ -206,7 +206,7 @@ TEST_F(EveryKind, WhatDependsOnAChangeIsReadAnew) {
     EXPECT_EQ(integer("SensorTemperature"), 33) << "names it as its invalidator";
 }
 
-TEST_F(EveryKind, CommandsAreDoneWhenTheCameraSaysSo) {
+TEST_F(NodeMapTest, ReportsACommandAsDoneOnceTheCameraFinishesIt) {
     const auto start = feature<ICommand>("Start");
     EXPECT_TRUE(start->IsDone());
     start->Execute();
@@ -218,7 +218,7 @@ TEST_F(EveryKind, CommandsAreDoneWhenTheCameraSaysSo) {
     EXPECT_EQ(integer("SensorTemperature"), 34) << "it may have changed until the end";
 }
 
-TEST_F(EveryKind, EventsBringValues) {
+TEST_F(NodeMapTest, UpdatesFeaturesFromEvents) {
     const auto message = [](std::uint32_t frame) {
         QByteArray message(12, 0);
         qToLittleEndian(frame, message.data() + 8);
@@ -236,7 +236,7 @@ TEST_F(EveryKind, EventsBringValues) {
     EXPECT_EQ(port->reads, 0);
 }
 
-TEST_F(EveryKind, RegistersAreBytes) {
+TEST_F(NodeMapTest, ReadsAndWritesRegistersAsBytes) {
     const auto table = feature<IRegister>("Table");
     EXPECT_EQ(table->GetAddress(), 0x500u);
     EXPECT_EQ(table->GetLength(), 64u);
@@ -249,7 +249,7 @@ TEST_F(EveryKind, RegistersAreBytes) {
 }
 
 /// The bits of its registers are counted as the description says all the same.
-TEST(ALittleEndianCamera, SendsItsNumbersInTheNetworksOrder) {
+TEST(NodeMap, UsesNetworkByteOrderForLittleEndianCameras) {
     const auto port = std::make_shared<MemoryPort>(64);
     const auto reg = [](const char* kind, const char* name, int address, const QByteArray& details) {
         return QByteArray("<") + kind + " Name=\"" + name + "\"><Address>" + QByteArray::number(address) +

@@ -3,7 +3,7 @@
 
 using namespace GenApi;
 
-TEST(Loading, TakesPlainAndZippedFilesWithPadding) {
+TEST(NodeMap, LoadsPlainAndZippedFilesWithPadding) {
     for (const QByteArray& file : {everyKind(), zipped(everyKind(), "Camera.XML")}) {
         const NodeMap map(file + QByteArray(100, 0));
         EXPECT_TRUE(CIntegerPtr(map.GetNode("Width")));

@@ -5,7 +5,7 @@
 
 using namespace GenApi;
 
-TEST_F(EveryKind, IsForSeveralThreads) {
+TEST_F(NodeMapTest, IsThreadSafe) {
     port->set(0x108, std::uint32_t(0x01000000));
     port->set(0x10C, std::uint32_t(0x01000801));
     std::atomic<bool> isOver = false;

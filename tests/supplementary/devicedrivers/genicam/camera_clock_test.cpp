@@ -86,7 +86,7 @@ struct Case {
 
 } // namespace
 
-TEST(ACamerasClock, TellsWhenFramesWereTakenWhateverHappens) {
+TEST(CameraClock, FollowsDriftPausesAndClockChanges) {
     const Case cases[] = {
         {"frames for two weeks", [](World& world) { world.takeFor(14 * day, 1); }},
         {"a clock that is too fast", [](World& world) { world.drift = 100e-6, world.takeFor(2 * day, 1); }},

@@ -7,7 +7,7 @@ using namespace testing;
 
 namespace {
 
-class Camera : public Test {
+class GenicamCameraTest : public Test {
 protected:
     GenApi::INode* node(const char* name) const { return camera.nodeMap()->GetNode(name); }
 
@@ -15,7 +15,7 @@ protected:
     const StubCamera camera{device};
 };
 
-TEST_F(Camera, NeverOverwritesItsDefaultUserSet) {
+TEST_F(GenicamCameraTest, NeverOverwritesTheDefaultUserSet) {
     const GenApi::CCommandPtr save = node("UserSetSave");
     const GenApi::CEnumerationPtr selector = node("UserSetSelector");
     const auto isSaved = [&] { return device->port->get<std::uint32_t>(StubDevice::UserSetSave) == 1; };
@@ -26,7 +26,7 @@ TEST_F(Camera, NeverOverwritesItsDefaultUserSet) {
     EXPECT_TRUE(isSaved());
 }
 
-TEST_F(Camera, TellsWhyAFeatureCantBeSet) {
+TEST_F(GenicamCameraTest, ReportsWhyAFeatureCannotBeRead) {
     device->port->behavior = MemoryPort::Rejecting;
     EXPECT_THROW(camera.getIntegerValue(node("ExposureTime")), GenICam_3_1::RequestRejectedException);
     EXPECT_THROW(camera.getIntegerValue(node("Missing")), GenICam_3_1::AccessException);
@@ -34,7 +34,7 @@ TEST_F(Camera, TellsWhyAFeatureCantBeSet) {
     EXPECT_THROW(camera.pixelFormat(), GenICam_3_1::RequestRejectedException);
 }
 
-TEST(CamerasInUse, AreTheFirstOnesThatWereNamed) {
+TEST(GenicamCameraManager, KeepsTheFirstRegistrationOfACamera) {
     GigeConfig first, second;
     GenicamCameraManager::registerCameraInUse("", &first);
     GenicamCameraManager::registerCameraInUse("gige", &first);
@@ -48,7 +48,7 @@ TEST(CamerasInUse, AreTheFirstOnesThatWereNamed) {
     EXPECT_FALSE(GenicamCameraManager::isCameraInUse("gige"));
 }
 
-TEST(AnAlignedBuffer, BeginsAtAPage) {
+TEST(BufferAligned, StartsAtAPageBoundary) {
     for (const std::uint32_t size : {1u, 4096u, 3'000'001u}) {
         Common::BufferAligned buffer(size);
         EXPECT_EQ(reinterpret_cast<std::uintptr_t>(buffer.getData()) % 4096, 0u);

@@ -39,9 +39,9 @@ QByteArray description(const char* feature) {
            "\"><Value>1</Value></Integer></RegisterDescription>";
 }
 
-class Description : public Test {
+class CameraDescriptionTest : public Test {
 protected:
-    Description() { QDir(cache).removeRecursively(); }
+    CameraDescriptionTest() { QDir(cache).removeRecursively(); }
 
     void write(std::uint64_t address, const QByteArray& bytes) {
         for (int i = 0; i < bytes.size(); ++i)
@@ -77,7 +77,7 @@ protected:
     Services services;
 };
 
-TEST(ADescriptionsPlace, IsReadFromTheCamerasText) {
+TEST(GenicamUrl, ParsesOnlyLocalDescriptionUrls) {
     const struct {
         const char* text;
         int type;
@@ -112,7 +112,7 @@ TEST(ADescriptionsPlace, IsReadFromTheCamerasText) {
     }
 }
 
-TEST_F(Description, OfAGigeCameraIsReadOnce) {
+TEST_F(CameraDescriptionTest, CachesTheDescriptionOfAGigeCamera) {
     writeUrl(firstUrl, "../Cam.xml", description("First"));
     EXPECT_TRUE(gigeCameraHas("First"));
     EXPECT_EQ(read(cache + "Cam.xml"), description("First"));
@@ -127,7 +127,7 @@ TEST_F(Description, OfAGigeCameraIsReadOnce) {
     EXPECT_EQ(read(cache + "Cam.xml"), description("Longer"));
 }
 
-TEST_F(Description, OfASlowCameraGoesOnWhereTheLastAttemptEnded) {
+TEST_F(CameraDescriptionTest, ResumesAnInterruptedDownload) {
     writeUrl(firstUrl, "Slow.xml", description("Slow"));
     store(cache + "Slow.xml.part", description("Slow").left(30));
     write(fileAddress, QByteArray(30, 'x'));
@@ -135,7 +135,7 @@ TEST_F(Description, OfASlowCameraGoesOnWhereTheLastAttemptEnded) {
     EXPECT_FALSE(QFile::exists(cache + "Slow.xml.part"));
 }
 
-TEST_F(Description, OfAGigeCameraMayStandInItsSecondPlaceOrInAList) {
+TEST_F(CameraDescriptionTest, FindsTheUrlInTheSecondRegisterOrTheManifest) {
     writeUrl(secondUrl, "Second.xml", description("Second"));
     EXPECT_TRUE(gigeCameraHas("Second"));
 
@@ -146,7 +146,7 @@ TEST_F(Description, OfAGigeCameraMayStandInItsSecondPlaceOrInAList) {
     EXPECT_TRUE(gigeCameraHas("Listed"));
 }
 
-TEST_F(Description, OfAGigeCameraCanBeTheUsersOwn) {
+TEST_F(CameraDescriptionTest, UsesTheUsersOwnDescriptionFileIfConfigured) {
     writeUrl(firstUrl, "Cam.xml", description("Downloaded"));
     const QString folder = QString(Common::System::userFolder().c_str()) + "/Ventrock/GenICam/Config/";
     store(folder + "gige.xml", description("Own"));
@@ -158,14 +158,14 @@ TEST_F(Description, OfAGigeCameraCanBeTheUsersOwn) {
     EXPECT_TRUE(gigeCameraHas("Downloaded"));
 }
 
-TEST_F(Description, OfASilentCameraIsAskedForOnce) {
+TEST_F(CameraDescriptionTest, QueriesAnUnresponsiveCameraOnlyOnce) {
     port->behavior = MemoryPort::Unresponsive;
     EXPECT_THROW(CameraDescription::loadGige(port, services), GenICam_3_1::NoResponseException);
     EXPECT_EQ(port->reads, 1);
     EXPECT_FALSE(QFileInfo::exists(cache));
 }
 
-TEST_F(Description, OfAUsb3CameraIsNamedAfterIt) {
+TEST_F(CameraDescriptionTest, CachesUsb3DescriptionsByModelAndSerialNumber) {
     constexpr std::uint64_t manifest = 0x1000;
     write(0x0044, "Cam-5 (Mono)");
     write(0x0144, "AB/12");

@@ -27,7 +27,7 @@ MATCHER_P(HasText, text, "") {
 }
 
 /// Both pages in a window, for a camera that the test describes.
-class TheFeaturePages : public Test {
+class FeaturePagesTest : public Test {
 protected:
     void open() {
         pages.reset();
@@ -79,7 +79,7 @@ protected:
 
 const QString size = "<Min>16</Min><Max>2048</Max>";
 
-TEST_F(TheFeaturePages, HoldTheFormatBackUntilItIsApplied) {
+TEST_F(FeaturePagesTest, WritesFormatChangesOnlyWhenApplied) {
     camera.integer("Width", 512, size)
         .integer("BinningHorizontal", 2, "<Min>1</Min><Max>4</Max><ImposedAccessMode>RO</ImposedAccessMode>")
         .choice("AcquisitionMode", {"Continuous", "SingleFrame"});
@@ -110,7 +110,7 @@ TEST_F(TheFeaturePages, HoldTheFormatBackUntilItIsApplied) {
     EXPECT_EQ(takeSignals(), QStringList("format"));
 }
 
-TEST_F(TheFeaturePages, TellWhatTheCameraRefusesUntilItTakesSomething) {
+TEST_F(FeaturePagesTest, ShowsAnErrorUntilTheCameraAcceptsAValue) {
     camera.integer("GainRaw", 1, "<Min>1</Min><Max>99</Max><Inc>2</Inc>");
     open();
     input<QSpinBox>("Gain")->setValue(4);
@@ -121,7 +121,7 @@ TEST_F(TheFeaturePages, TellWhatTheCameraRefusesUntilItTakesSomething) {
     EXPECT_EQ(problems(pages->basicPage()), QStringList());
 }
 
-TEST_F(TheFeaturePages, DropAnUnsavedFormatWhenTheCameraGoesLive) {
+TEST_F(FeaturePagesTest, DiscardsUnappliedFormatChangesWhenGoingLive) {
     camera.integer("Width", 512, size).integer("GainRaw", 1, size);
     camera.set("GainRaw", 16);
     open();
@@ -140,7 +140,7 @@ TEST_F(TheFeaturePages, DropAnUnsavedFormatWhenTheCameraGoesLive) {
     EXPECT_TRUE(input<QSpinBox>("Width")->isEnabled());
 }
 
-TEST_F(TheFeaturePages, LoadAndSaveUserSets) {
+TEST_F(FeaturePagesTest, LoadsAndSavesUserSets) {
     camera.integer("Width", 512, size)
         .choice("UserSetSelector", {"Default", "UserSet1"})
         .command("UserSetLoad")
@@ -171,7 +171,7 @@ TEST_F(TheFeaturePages, LoadAndSaveUserSets) {
     EXPECT_EQ(problems(pages->basicPage()), QStringList());
 }
 
-TEST_F(TheFeaturePages, GiveUpOnASilentCameraAtOnce) {
+TEST_F(FeaturePagesTest, StopsReadingFromAnUnresponsiveCamera) {
     camera.integer("Width", 512, size).integer("Height", 512, size).integer("GainRaw", 16, size);
     open();
     camera.port->behavior = MemoryPort::Unresponsive;
@@ -188,7 +188,7 @@ TEST_F(TheFeaturePages, GiveUpOnASilentCameraAtOnce) {
 }
 
 /// The main thread waits for them. What has come counts, however late it was.
-TEST_F(TheFeaturePages, ShowWhatASlowCameraHasToldInTenSeconds) {
+TEST_F(FeaturePagesTest, ShowsFeaturesReadFromASlowCameraWithinTenSeconds) {
     const QStringList names{"Width", "Height", "BinningHorizontal", "BinningVertical", "GainRaw"};
     for (const QString& name : names)
         camera.integer(name, 64, size);
@@ -215,7 +215,7 @@ private:
     const int m_successfulReads;
 };
 
-TEST_F(TheFeaturePages, SurviveACameraThatIsLostWhileTheyAreMade) {
+TEST_F(FeaturePagesTest, SurvivesLosingTheCameraWhileCreatingThePages) {
     camera.integer("Width", 512, size + "<pIsImplemented>HasWidth</pIsImplemented>")
         .more(R"(<IntReg Name="HasWidth"><Address>512</Address><Length>4</Length><AccessMode>RO</AccessMode>
             <pPort>Device</pPort><Cachable>NoCache</Cachable><Endianess>LittleEndian</Endianess></IntReg>)");
@@ -232,7 +232,7 @@ TEST_F(TheFeaturePages, SurviveACameraThatIsLostWhileTheyAreMade) {
     }
 }
 
-TEST_F(TheFeaturePages, LeaveOutAChoiceWhoseDescriptionIsBroken) {
+TEST_F(FeaturePagesTest, OmitsEnumerationsWithInvalidDescriptions) {
     camera.integer("Width", 512, size).more(R"(
         <Enumeration Name="UserSetSelector"><Value>0</Value>
             <EnumEntry Name="Default"><Value>0</Value></EnumEntry>
@@ -242,7 +242,7 @@ TEST_F(TheFeaturePages, LeaveOutAChoiceWhoseDescriptionIsBroken) {
     EXPECT_FALSE(input<QComboBox>("User Set To Load/Save"));
 }
 
-TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {
+TEST_F(FeaturePagesTest, ShowsOnlyFeaturesThatTheCameraHas) {
     camera.integer("ExposureTime", 16, size)
         .integer("ExposureTimeRaw", 16, size)
         .choice("GainSelector", {"All"})
@@ -257,7 +257,7 @@ TEST_F(TheFeaturePages, ShowTheExposureAsTheCameraHasIt) {
     EXPECT_EQ(groups, (QStringList{"Format and Resolution", "Display and Acquisition", "Bandwidth"}));
 }
 
-TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
+TEST_F(FeaturePagesTest, ListsAllFeaturesAndFindsThemByTyping) {
     camera.integer("Width", 512, size)
         .integer("PayloadSize", 262144, "<Min>0</Min><Max>1000000</Max>")
         .command("UserSetLoad")
@@ -323,7 +323,7 @@ TEST_F(TheFeaturePages, ListAllFeaturesByNameAndFindThemByTyping) {
     EXPECT_EQ(pages->advancedPage()->findChild<QTreeWidget*>()->currentItem()->text(0), "Table");
 }
 
-TEST_F(TheFeaturePages, TellOfAFormatThatAnotherFeatureChanges) {
+TEST_F(FeaturePagesTest, ReportsFormatChangesCausedByOtherFeatures) {
     camera.integer("Decimation", 16, size).integer("Gain", 16, size).more(R"(
         <Category Name="Root"><pFeature>Decimation</pFeature><pFeature>Gain</pFeature></Category>
         <IntSwissKnife Name="Width"><pVariable Name="D">Decimation</pVariable><Formula>20480 / D</Formula>

@@ -13,9 +13,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-class Frames : public DriverTest {};
+class GenicamFramesTest : public DriverTest {};
 
-TEST_F(Frames, FillTheBuffersOfAHostInTurnAndLeaveTheLastOneAlone) {
+TEST_F(GenicamFramesTest, FillsHostBuffersWithoutOverwritingTheOneInUse) {
     open(configFor("1"));
     std::array<std::vector<std::uint8_t>, 10> memory;
     std::array<void*, 10> buffers;
@@ -52,7 +52,7 @@ TEST_F(Frames, FillTheBuffersOfAHostInTurnAndLeaveTheLastOneAlone) {
     sdEndRecord(driver);
 }
 
-TEST_F(Frames, AStopEndsTheWaitForACameraThatSendsNothing) {
+TEST_F(GenicamFramesTest, StopsWhileWaitingForAFrame) {
     stubNetwork.devices["1"]->isSending = false;
     open(configFor("1"));
     ASSERT_TRUE(arm()) << error();
@@ -65,7 +65,7 @@ TEST_F(Frames, AStopEndsTheWaitForACameraThatSendsNothing) {
     EXPECT_EQ(sdEndRecord(driver), 1);
 }
 
-TEST_F(Frames, ComeAgainByThemselvesWhenTheCableIsBack) {
+TEST_F(GenicamFramesTest, ResumesWhenTheCableIsReconnected) {
     GenicamConfigBlock stored = configFor("1");
     stored.startupUserSet = 1;
     open(stored);
@@ -116,9 +116,9 @@ const Return returns[] = {
      "Left: The camera is back. If it was switched off, it has its start-up settings again."},
 };
 
-class FramesAfter : public Frames, public WithParamInterface<Return> {};
+class GenicamReconnectTest : public GenicamFramesTest, public WithParamInterface<Return> {};
 
-TEST_P(FramesAfter, AReturnKeepWhatTheUserHasSet) {
+TEST_P(GenicamReconnectTest, LoadsTheUserSetOnlyAfterAPowerLoss) {
     const Return& expected = GetParam();
     StubDevice& device = *stubNetwork.devices["1"];
     GenicamConfigBlock stored = configFor("1");
@@ -145,10 +145,10 @@ TEST_P(FramesAfter, AReturnKeepWhatTheUserHasSet) {
     EXPECT_TRUE(arm()) << error();
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, FramesAfter, ValuesIn(returns),
+INSTANTIATE_TEST_SUITE_P(Of, GenicamReconnectTest, ValuesIn(returns),
                          [](const auto& given) { return std::string(given.param.name); });
 
-TEST_F(Frames, ACameraThatWasMissingAtFirstIsConnectedWhenItComes) {
+TEST_F(GenicamFramesTest, ConnectsToACameraThatIsPluggedInLater) {
     StubDevice& device = *stubNetwork.devices["1"];
     device.plugOut();
     open(configFor("1"));
@@ -165,7 +165,7 @@ TEST_F(Frames, ACameraThatWasMissingAtFirstIsConnectedWhenItComes) {
     EXPECT_TRUE(nextFrame());
 }
 
-TEST_F(Frames, HaveTheSizeThatTheCameraHasByNow) {
+TEST_F(GenicamFramesTest, AdoptsAFrameSizeChangedOnTheCamera) {
     open(configFor("1"));
     stubNetwork.devices["1"]->port->set<std::uint32_t>(StubDevice::Width, 128);
     EXPECT_FALSE(arm());
@@ -176,7 +176,7 @@ TEST_F(Frames, HaveTheSizeThatTheCameraHasByNow) {
     EXPECT_TRUE(nextFrame());
 }
 
-TEST_F(Frames, AMissingCameraHoldsNobodyUpAtTheEnd) {
+TEST_F(GenicamFramesTest, ClosesQuicklyWhileSearchingForAMissingCamera) {
     open(configFor("1"));
     ASSERT_TRUE(arm());
     stubNetwork.devices["1"]->plugOut();
@@ -221,7 +221,7 @@ public:
     std::string loggedTitle;
 };
 
-TEST(TheGrabberThread, TellsWhetherTheStreamCouldStart) {
+TEST(GenicamGrabberThread, ReportsWhetherTheStreamStarted) {
     const auto stream = std::make_shared<BrokenStream>();
     stream->canStart = false;
     EXPECT_FALSE(GenicamGrabberThread(stream).begin());
@@ -230,7 +230,7 @@ TEST(TheGrabberThread, TellsWhetherTheStreamCouldStart) {
     EXPECT_FALSE(stream->isStopped);
 }
 
-TEST(TheGrabberThread, EndsWithAWordWhenReceivingFails) {
+TEST(GenicamGrabberThread, ReportsAnErrorAndStopsWhenReceivingFails) {
     const auto stream = std::make_shared<BrokenStream>();
     GenicamGrabberThread thread(stream);
     ASSERT_TRUE(thread.begin());

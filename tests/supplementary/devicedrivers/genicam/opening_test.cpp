@@ -17,9 +17,9 @@ namespace {
 constexpr char cannotFind[] =
     "Unable to initialize camera Cannot find the camera.  Check the camera connection.";
 
-class Opening : public DriverTest {};
+class GenicamOpeningTest : public DriverTest {};
 
-TEST_F(Opening, WithoutACameraTellsTheUsualFormatAndRefusesToStart) {
+TEST_F(GenicamOpeningTest, ReportsAMissingCameraAndUsesADefaultFormat) {
     GenicamConfigBlock stored;
     std::memset(static_cast<void*>(&stored), 0, sizeof stored);
     *stored.cameraIdentifier = '7';
@@ -41,14 +41,14 @@ TEST_F(Opening, WithoutACameraTellsTheUsualFormatAndRefusesToStart) {
     EXPECT_THAT(messages, ElementsAre(cannotFind));
 }
 
-TEST_F(Opening, NobodyIsTroubledWhoChoseNone) {
+TEST_F(GenicamOpeningTest, ShowsNoMessageIfNoCameraIsSelected) {
     open(configFor(""));
     EXPECT_FALSE(arm());
     EXPECT_EQ(error(), "No camera is selected.");
     EXPECT_THAT(messages, IsEmpty());
 }
 
-TEST_F(Opening, ACameraThatCantBeConnectedTellsWhy) {
+TEST_F(GenicamOpeningTest, ReportsWhyACameraCannotBeConnected) {
     stubNetwork.devices["1"]->rejectsConnections = true;
     open(configFor("1"));
     EXPECT_FALSE(arm());
@@ -58,14 +58,14 @@ TEST_F(Opening, ACameraThatCantBeConnectedTellsWhy) {
     EXPECT_TRUE(waitFor([this] { return arm(); })) << error();
 }
 
-TEST_F(Opening, ACameraWithoutASizeIsConnectedOnceMore) {
+TEST_F(GenicamOpeningTest, ReconnectsOnceIfTheCameraReportsNoFrameSize) {
     const auto camera = stubNetwork.devices["1"] = std::make_shared<StubDevice>(0, 48);
     open(configFor("1"));
     EXPECT_EQ(camera->connections, 2);
     EXPECT_EQ(info.width, 640u);
 }
 
-TEST_F(Opening, OldSettingsGetAUsableTransferLimit) {
+TEST_F(GenicamOpeningTest, ResetsTheTransferLimitOfUnknownSettingsVersions) {
     for (const std::uint64_t revision : {0, 1, 2, 3}) {
         SCOPED_TRACE(revision);
         GenicamConfigBlock stored = configFor("1");
@@ -108,9 +108,9 @@ const Format formats[] = {
      "The camera cannot start streaming because it has an invalid pixel format."},
 };
 
-class OpeningFormat : public Opening, public WithParamInterface<Format> {};
+class GenicamFormatTest : public GenicamOpeningTest, public WithParamInterface<Format> {};
 
-TEST_P(OpeningFormat, IsDescribedAsTheHostUnderstandsIt) {
+TEST_P(GenicamFormatTest, DescribesTheFormatToTheHost) {
     const Format& format = GetParam();
     stubNetwork.devices["1"] = std::make_shared<StubDevice>(format.width, 1000, format.code);
     open(configFor("1"));
@@ -126,10 +126,10 @@ TEST_P(OpeningFormat, IsDescribedAsTheHostUnderstandsIt) {
     EXPECT_EQ(error(), format.problem);
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, OpeningFormat, ValuesIn(formats),
+INSTANTIATE_TEST_SUITE_P(Of, GenicamFormatTest, ValuesIn(formats),
                          [](const auto& format) { return std::string(format.param.name); });
 
-TEST_F(Opening, LoadsTheUserSetOfAStoredCamera) {
+TEST_F(GenicamOpeningTest, LoadsTheConfiguredStartupUserSet) {
     const auto& memory = *stubNetwork.devices["1"]->port;
     GenicamConfigBlock stored = configFor("1");
     open(stored);
@@ -152,7 +152,7 @@ void handleNextDialog(std::function<void(QDialog&)> handle) {
     QTimer::singleShot(0, qApp, [=] { handle(*qobject_cast<QDialog*>(QApplication::activeModalWidget())); });
 }
 
-TEST_F(Opening, ANewCameraIsChosenFromTheList) {
+TEST_F(GenicamOpeningTest, OpensTheCameraSelectedInTheDialog) {
     handleNextDialog([](QDialog& dialog) { dialog.findChild<QPushButton*>("ok")->click(); });
     openNew();
     ASSERT_TRUE(driver);
@@ -162,7 +162,7 @@ TEST_F(Opening, ANewCameraIsChosenFromTheList) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
-TEST_F(Opening, AClosedListMakesNoCameraAndNoWords) {
+TEST_F(GenicamOpeningTest, CreatesNoCameraIfTheDialogIsCanceled) {
     int boxes = 0;
     handleNextDialog([&](QDialog& dialog) {
         ++boxes;
@@ -174,7 +174,7 @@ TEST_F(Opening, AClosedListMakesNoCameraAndNoWords) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
-TEST_F(Opening, AnEmptyListSaysSo) {
+TEST_F(GenicamOpeningTest, ReportsThatNoCamerasAreAvailable) {
     stubNetwork.devices.clear();
     QString title, text;
     handleNextDialog([&](QDialog& dialog) {
@@ -188,7 +188,7 @@ TEST_F(Opening, AnEmptyListSaysSo) {
     EXPECT_THAT(text.toStdString(), HasSubstr("No cameras plugged in or detected."));
 }
 
-TEST_F(Opening, WithoutAUsb3CameraTheirSetupIsOffered) {
+TEST_F(GenicamOpeningTest, OffersToRunTheUsb3SetupIfNoCameraIsFound) {
     stubNetwork.devices.clear();
     stubNetwork.maxTransferSize = 1;
     const QTemporaryDir installation;
@@ -212,7 +212,7 @@ TEST_F(Opening, WithoutAUsb3CameraTheirSetupIsOffered) {
     qunsetenv("GENICAM_PATH");
 }
 
-TEST_F(Opening, AnOlderHostIsToldHowToConvert) {
+TEST_F(GenicamOpeningTest, ProvidesConversionSettingsForOlderHosts) {
     isLegacyHost = true;
     stubNetwork.devices["1"] = std::make_shared<StubDevice>(64, 48, 0x010A0058); // BayerRG10p
     handleNextDialog([](QDialog& dialog) { dialog.accept(); });
@@ -223,7 +223,7 @@ TEST_F(Opening, AnOlderHostIsToldHowToConvert) {
     EXPECT_EQ(Common::toUtf8(texts[1].data()), "RGGB");
 }
 
-TEST_F(Opening, TheExposureCanBeAskedForAndSet) {
+TEST_F(GenicamOpeningTest, LetsTheHostReadAndSetTheExposure) {
     open(configFor("1"));
     const auto control = [&](int operation, int code, double* value, double* minimum, double* maximum) {
         using DeviceDriver::Argument;

@@ -51,9 +51,9 @@ QStringList boxesDuring(Action action) {
     return texts;
 }
 
-class Options : public DriverTest {
+class GenicamOptionsTest : public DriverTest {
 protected:
-    ~Options() override { delete page; }
+    ~GenicamOptionsTest() override { delete page; }
 
     /// As the host does it.
     void openPage() {
@@ -91,7 +91,7 @@ protected:
     QPointer<QWidget> page;
 };
 
-TEST_F(Options, ThePickerOpensTheFirstFreeCameraAndRefusesOthers) {
+TEST_F(GenicamOptionsTest, PreselectsAFreeCameraAndRejectsCamerasInUse) {
     stubNetwork.devices["2"] = std::make_shared<StubDevice>(128, 96);
     GenicamCameraManager::registerCameraInUse("1", nullptr);
     for (const bool isAccepted : {false, true}) {
@@ -127,7 +127,7 @@ TEST_F(Options, ThePickerOpensTheFirstFreeCameraAndRefusesOthers) {
     GenicamCameraManager::unregisterCameraInUse("1");
 }
 
-TEST_F(Options, TheCameraIsExchangedLostAndLetGo) {
+TEST_F(GenicamOptionsTest, SwitchesCamerasAndShowsTheirState) {
     stubNetwork.devices["2"] = std::make_shared<StubDevice>(128, 96);
     stubNetwork.devices["3"] = std::make_shared<StubDevice>();
     GenicamCameraManager::registerCameraInUse("3", nullptr);
@@ -152,7 +152,7 @@ TEST_F(Options, TheCameraIsExchangedLostAndLetGo) {
     GenicamCameraManager::unregisterCameraInUse("3");
 }
 
-TEST_F(Options, ThePageMayBeRenewedWhileABoxIsOpen) {
+TEST_F(GenicamOptionsTest, SurvivesClosingThePageWhileAMessageIsOpen) {
     stubNetwork.devices["2"] = std::make_shared<StubDevice>();
     GenicamCameraManager::registerCameraInUse("2", nullptr);
     open(configFor("1"));
@@ -179,7 +179,7 @@ TEST_F(Options, ThePageMayBeRenewedWhileABoxIsOpen) {
     GenicamCameraManager::unregisterCameraInUse("2");
 }
 
-TEST_F(Options, Usb3SettingsCountOnceTheyAreEntered) {
+TEST_F(GenicamOptionsTest, AppliesUsb3SettingsWhenAFieldLosesFocus) {
     stubNetwork.maxTransferSize = 131072;
     GenicamConfigBlock stored = configFor("1");
     stored.usb3.maxQueuedTransfersEnabled = 1;
@@ -217,7 +217,7 @@ TEST_F(Options, Usb3SettingsCountOnceTheyAreEntered) {
     EXPECT_TRUE(field("Packet transfer timeout").isEnabled());
 }
 
-TEST_F(Options, AUsb3SettingCountsThoughItsKeyEndsThePage) {
+TEST_F(GenicamOptionsTest, StoresAUsb3SettingIfEnterClosesThePage) {
     stubNetwork.maxTransferSize = 131072;
     open(configFor("1"));
     openPage();
@@ -229,7 +229,7 @@ TEST_F(Options, AUsb3SettingCountsThoughItsKeyEndsThePage) {
     EXPECT_EQ(config().usb3.transferTimeout, 70);
 }
 
-TEST_F(Options, TheHostMayRenewThePageWithinEachChange) {
+TEST_F(GenicamOptionsTest, AllowsTheHostToReplaceThePageOnEachChange) {
     stubNetwork.devices["2"] = std::make_shared<StubDevice>();
     open(configFor("1"));
     openPage();

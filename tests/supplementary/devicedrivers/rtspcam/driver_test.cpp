@@ -29,7 +29,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 /// The driver in the program's host.
-class TheDriver : public Test {
+class NetworkCameraDriverTest : public Test {
 protected:
     using DeviceHandle = std::unique_ptr<StreamingDevice>;
 
@@ -72,7 +72,7 @@ protected:
     }
 };
 
-TEST_F(TheDriver, DeliversEachFrameAsItsCameraCompressedIt) {
+TEST_F(NetworkCameraDriverTest, DeliversFramesAsCompressedByTheCamera) {
     const struct {
         QStringList options;
         QByteArray user;
@@ -108,7 +108,7 @@ TEST_F(TheDriver, DeliversEachFrameAsItsCameraCompressedIt) {
     }
 }
 
-TEST_F(TheDriver, KeepsTheLatestRecordsForThoseWhoAsk) {
+TEST_F(NetworkCameraDriverTest, CachesTheConfiguredNumberOfFrames) {
     const TestNetworkCamera camera;
     IpCameraConfig config = configFor(camera.url());
     config.cachedFrames = 3;
@@ -136,7 +136,7 @@ TEST_F(TheDriver, KeepsTheLatestRecordsForThoseWhoAsk) {
     }
 }
 
-TEST_F(TheDriver, FindsAPortThatIsFree) {
+TEST_F(NetworkCameraDriverTest, FindsAFreeStreamPort) {
     QUdpSocket taken;
     // Unless another test's camera has it.
     taken.bind(57005);
@@ -149,7 +149,7 @@ TEST_F(TheDriver, FindsAPortThatIsFree) {
         EXPECT_TRUE(nextRecord(*device, frame));
 }
 
-TEST_F(TheDriver, KeepsTheSessionsOfManyCamerasAlive) {
+TEST_F(NetworkCameraDriverTest, KeepsTheSessionsOfManyCamerasAlive) {
     constexpr int count = 4;
     const TestNetworkCamera cameras({"--streams", QString::number(count), "--expiry", "7"});
     std::vector<DeviceHandle> devices;
@@ -167,7 +167,7 @@ TEST_F(TheDriver, KeepsTheSessionsOfManyCamerasAlive) {
             ASSERT_TRUE(device->recordFrame(false));
 }
 
-TEST_F(TheDriver, TakesNothingOfAnOlderStreamToItsPort) {
+TEST_F(NetworkCameraDriverTest, IgnoresAnOlderStreamToTheSamePort) {
     constexpr int number = 40, port = 57000 + number;
     // As after a killed program: the camera goes on with its stream.
     const TestNetworkCamera older({"--size", "320x240"}), camera;
@@ -194,7 +194,7 @@ TEST_F(TheDriver, TakesNothingOfAnOlderStreamToItsPort) {
     EXPECT_LT(count, 5 * 25 + 40);
 }
 
-TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
+TEST_F(NetworkCameraDriverTest, DoesNotRetryAfterWrongCredentials) {
     ScriptedCamera camera([](const QByteArray&) {
         return QByteArray("RTSP/1.0 401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"x\"\r\n\r\n");
     });
@@ -207,7 +207,7 @@ TEST_F(TheDriver, AsksACameraThatRefusedItNoSecondTime) {
     EXPECT_EQ(camera.requests().size(), 2u);
 }
 
-TEST_F(TheDriver, AsksARefusingCameraOnceForEachStart) {
+TEST_F(NetworkCameraDriverTest, TriesARejectingCameraOnlyOncePerStart) {
     const ScriptedCamera camera([](const QByteArray&) { return QByteArray("RTSP/1.0 503 Busy\r\n\r\n"); });
     const DeviceHandle device = open(camera.url());
     device->notify(DeviceDriver::BeforeLiveAcquisition);
@@ -240,7 +240,7 @@ private:
     QTcpSocket m_waiting[3];
 };
 
-TEST_F(TheDriver, WaitsOnceForACameraThatDoesNotAnswer) {
+TEST_F(NetworkCameraDriverTest, WaitsOnlyOnceForAnUnresponsiveCamera) {
     const ScriptedCamera unresponsive([](const QByteArray&) { return QByteArray(); });
     const UnreachableCamera unreachable;
     for (const QByteArray& url : {unresponsive.url(), unreachable.url()}) {
@@ -265,7 +265,7 @@ TEST_F(TheDriver, WaitsOnceForACameraThatDoesNotAnswer) {
     EXPECT_EQ(unresponsive.requests().size(), 1u);
 }
 
-TEST_F(TheDriver, StartsAgainAfterAShortRecording) {
+TEST_F(NetworkCameraDriverTest, StartsAgainAfterAShortRecording) {
     const TestNetworkCamera camera;
     const DeviceHandle device = open(camera.url());
     Common::FrameHandle frame;
@@ -277,7 +277,7 @@ TEST_F(TheDriver, StartsAgainAfterAShortRecording) {
     EXPECT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
 }
 
-TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
+TEST_F(NetworkCameraDriverTest, ResumesWhenTheCameraIsAvailableAgain) {
     TestNetworkCamera camera({"--password", "pw"});
     const QByteArray host = CameraUrl(camera.url()).hostAndPort();
     PasswordStore().setPassword("viewer", host, "pw");
@@ -300,7 +300,7 @@ TEST_F(TheDriver, GoesOnWhenItsCameraIsBack) {
     EXPECT_TRUE(record && record->isKeyFrame && record->counter > 0);
 }
 
-TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
+TEST_F(NetworkCameraDriverTest, TearsDownTheOldSessionWhenReconnecting) {
     // For a while it refuses whatever it is asked: to go on with the stream, to end it, to begin anew.
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         ++number;
@@ -317,7 +317,7 @@ TEST_F(TheDriver, EndsALostStreamWhenItsCameraIsBack) {
 }
 
 /// Its pictures may end with the connection.
-TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
+TEST_F(NetworkCameraDriverTest, StopsUsingGetParameterIfItClosesTheConnection) {
     const ScriptedCamera camera([isSlow = true](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
             return std::exchange(isSlow, false) ? QByteArray() : QByteArray(ScriptedCamera::hangUp);
@@ -343,7 +343,7 @@ TEST_F(TheDriver, AsksOnlyOnceForWhatEndsTheConnection) {
 }
 
 /// Some count nothing else as a sign of life.
-TEST_F(TheDriver, AsksForItAgainWhenAnEarlierStreamLostIt) {
+TEST_F(NetworkCameraDriverTest, RetriesGetParameterForANewStreamIfItWorkedBefore) {
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
             return ++number == 1 ? ScriptedCamera::okResponse({}) : QByteArray(ScriptedCamera::hangUp);
@@ -362,7 +362,7 @@ TEST_F(TheDriver, AsksForItAgainWhenAnEarlierStreamLostIt) {
     }
 }
 
-TEST_F(TheDriver, TellsThatNothingComesThroughTheFirewall) {
+TEST_F(NetworkCameraDriverTest, ReportsAFirewallIfNoFramesArrive) {
     const ScriptedCamera camera;
     const DeviceHandle device = open(camera.url());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
@@ -379,7 +379,7 @@ int streamPort(const QByteArray& request) {
     return begin < 0 ? 0 : request.mid(begin + 12).split('-').first().toInt();
 }
 
-TEST_F(TheDriver, BlamesNoFirewallWhenThePicturesHaveEnded) {
+TEST_F(NetworkCameraDriverTest, DoesNotReportAFirewallIfFramesArrivedBefore) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&, number = 0](const QByteArray& request) mutable {
         if (const int requestedPort = streamPort(request))
@@ -402,7 +402,7 @@ TEST_F(TheDriver, BlamesNoFirewallWhenThePicturesHaveEnded) {
 }
 
 /// Some cameras end the stream if they don't get any.
-TEST_F(TheDriver, SendsReportsWhilePicturesArrive) {
+TEST_F(NetworkCameraDriverTest, SendsReceiverReportsWhileFramesArrive) {
     QUdpSocket reports;
     ASSERT_TRUE(reports.bind(QHostAddress::LocalHost));
     const QByteArray picturePort = "server_port=" + QByteArray::number(reports.localPort() - 1);
@@ -431,7 +431,7 @@ TEST_F(TheDriver, SendsReportsWhilePicturesArrive) {
 }
 
 /// As over a wireless network.
-TEST_F(TheDriver, DeliversJpegPicturesThatComeAtOnce) {
+TEST_F(NetworkCameraDriverTest, DeliversJpegFramesThatArriveTogether) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
         if (const int requestedPort = streamPort(request))
@@ -451,7 +451,7 @@ TEST_F(TheDriver, DeliversJpegPicturesThatComeAtOnce) {
         EXPECT_TRUE(device->recordFrame(false)) << i;
 }
 
-TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
+TEST_F(NetworkCameraDriverTest, ReportsLostPacketsOncePerRecording) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
         if (const int requestedPort = streamPort(request))
@@ -480,7 +480,7 @@ TEST_F(TheDriver, TellsEachRecordingOfLostPackets) {
     EXPECT_EQ(countLossWarnings(false), 0);
 }
 
-TEST_F(TheDriver, TellsWhichPictureIsTooLarge) {
+TEST_F(NetworkCameraDriverTest, ReportsFramesThatExceedTheImageBuffer) {
     const TestNetworkCamera camera(
         {"--codec", "jpeg", "--pattern", "snow", "--size", "1280x720", "--rate", "5"});
     IpCameraConfig config = configFor(camera.url());

@@ -10,7 +10,7 @@ using namespace testing;
 
 namespace {
 
-TEST(ARequest, IsWrittenLineByLine) {
+TEST(RtspRequest, HasStandardHeadersAndANewSequenceNumber) {
     RtspRequest request{"OPTIONS", "rtsp://127.0.0.1/cam"};
     request.addHeader("Session", "42");
     const QList<QByteArray> lines = request.finish().split('\n');
@@ -26,7 +26,7 @@ TEST(ARequest, IsWrittenLineByLine) {
     EXPECT_NE(request.finish().split('\n')[1], lines[1]);
 }
 
-TEST(AnAnswer, IsReadWhateverItsHeadersLookLike) {
+TEST(RtspParser, AcceptsUnusualHeaders) {
     const RtspParser response("RTSP/1.0 404 Not  Found here\r\n"
                               "sEsSion: 4711 ;timeout=60\r\n"
                               "Broken\r\n"
@@ -57,7 +57,7 @@ TEST(AnAnswer, IsReadWhateverItsHeadersLookLike) {
         EXPECT_EQ(RtspParser(nonsense).statusCode(), 0) << nonsense;
 }
 
-TEST(Authorization, AnswersWhatTheCameraAsksFor) {
+TEST(RtspAuthorization, UsesAMethodRequestedByTheCamera) {
     const std::string digest = "Digest username=\"viewer\", realm=\"Yard\", nonce=\"5f3a\", "
                                "uri=\"rtsp://127.0.0.1:8554/cam\", "
                                "response=\"9e5c90228955bc6c7d0541e3db5513c5\"";
@@ -112,7 +112,7 @@ TEST(Authorization, AnswersWhatTheCameraAsksFor) {
     EXPECT_THAT(play.headers[0].second.toStdString(), HasSubstr("f022cd339b9dcda32d00179cf375f8f6"));
 }
 
-TEST(Authorization, ProvesThePasswordAnewWithEachUseOfAChallenge) {
+TEST(RtspAuthorization, IncrementsTheNonceCountWithEachRequest) {
     for (const auto& [name, algorithm] :
          {std::pair{"MD5", QCryptographicHash::Md5}, std::pair{"SHA-256", QCryptographicHash::Sha256}}) {
         const RtspParser response(
@@ -139,7 +139,7 @@ TEST(Authorization, ProvesThePasswordAnewWithEachUseOfAChallenge) {
     }
 }
 
-TEST(Authorization, NamesAnAlgorithmThatItLacks) {
+TEST(RtspAuthorization, ReportsAnUnsupportedAlgorithm) {
     const auto unknown = [](const char* headers) {
         return unknownAlgorithm(RtspParser(QByteArray("RTSP/1.0 401 No\r\n") + headers + "\r\n"))
             .toStdString();
@@ -150,7 +150,7 @@ TEST(Authorization, NamesAnAlgorithmThatItLacks) {
     EXPECT_EQ(unknown("WWW-Authenticate: Digest realm=\"a\", nonce=\"1\"\r\n"), "");
 }
 
-TEST(ACameraUrl, IsTakenApart) {
+TEST(CameraUrl, IsSplitIntoItsParts) {
     const struct {
         const char *written, *url, *user, *password, *host, *withoutPort;
     } cases[] = {

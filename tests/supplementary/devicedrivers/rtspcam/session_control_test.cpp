@@ -29,7 +29,7 @@ struct Conversation {
 const QByteArray usualSdp = "v=0\r\na=control:*\r\nm=video 0 RTP/AVP 96\r\na=control:stream=0\r\n";
 const QByteArray usualTransport = "RTP/AVP;unicast;client_port=57003-57003;server_port=50000-50001;ssrc=AB";
 
-TEST(ASession, IsAgreedAndEnded) {
+TEST(RtspSession, SetsUpRenewsAndTearsDownAStream) {
     Conversation talk(usualSdp, usualTransport);
     talk.control.describeAndSetup(57003);
     talk.control.playStream();
@@ -44,7 +44,7 @@ TEST(ASession, IsAgreedAndEnded) {
                                                     "TEARDOWN rtsp://127.0.0.1:" + port + "/cam RTSP/1.0"));
 }
 
-TEST(ASession, IsRenewedAsTheCameraWantsIt) {
+TEST(RtspSession, UsesAKeepAliveRequestThatTheCameraSupports) {
     const QByteArray offered = "Public: OPTIONS, GET_PARAMETER\r\n", taken = "RTSP/1.0 200 OK\r\n\r\n";
     const struct {
         QByteArray offer;
@@ -81,7 +81,7 @@ TEST(ASession, IsRenewedAsTheCameraWantsIt) {
 }
 
 /// Some cameras end the stream with the connection.
-TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
+TEST(RtspSession, KeepsTheConnectionIfAResponseIsLate) {
     const ScriptedCamera camera([lateResponse = QByteArray()](const QByteArray& request) mutable {
         const QByteArray number = "CSeq: " + RtspParser(request).header("CSeq") + "\r\n";
         if (request.startsWith("OPTIONS")) {
@@ -102,7 +102,7 @@ TEST(ASession, KeepsItsConnectionIfTheCameraDoesNotReplyInTime) {
     EXPECT_EQ(camera.connectionCount(), 1);
 }
 
-TEST(ASession, IsRenewedAfterMissingReplies) {
+TEST(RtspSession, ContinuesKeepAliveAfterMissingResponses) {
     const QByteArray response = ScriptedCamera::okResponse({}), noResponse;
     const struct {
         const char* name;
@@ -132,7 +132,7 @@ TEST(ASession, IsRenewedAfterMissingReplies) {
     }
 }
 
-TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
+TEST(RtspSession, UsesTheBaseUrlGivenByTheCamera) {
     const struct {
         const char *headers, *setup, *play;
         QByteArray sessionControl = "*";
@@ -154,7 +154,7 @@ TEST(ASession, GoesByTheNameThatTheCameraGivesItsStream) {
     }
 }
 
-TEST(ASession, IsAgreedWithoutTheDescriptionsType) {
+TEST(RtspSession, AcceptsADescriptionWithoutAContentType) {
     ScriptedCamera camera([](const QByteArray& request) {
         return ScriptedCamera::defaultResponse(request).replace("Content-Type: application/sdp\r\n", "");
     });
@@ -166,7 +166,7 @@ TEST(ASession, IsAgreedWithoutTheDescriptionsType) {
 }
 
 /// Some cameras answer nothing else; with a password, too.
-TEST(ASession, NamesTheDescriptionThatItWants) {
+TEST(RtspSession, RequestsTheDescriptionAsSdp) {
     const ScriptedCamera camera([](const QByteArray& request) {
         if (request.startsWith("DESCRIBE") && request.count("\r\nAccept: application/sdp\r\n") != 1)
             return QByteArray("RTSP/1.0 406 Not Acceptable\r\n\r\n");
@@ -181,14 +181,14 @@ TEST(ASession, NamesTheDescriptionThatItWants) {
     EXPECT_EQ(raisedText([&] { control.describeAndSetup(57003); }), "");
 }
 
-TEST(ASession, EndsTheOneBefore) {
+TEST(RtspSession, TearsDownThePreviousSession) {
     Conversation talk(usualSdp, usualTransport);
     talk.control.describeAndSetup(57003, "41");
     EXPECT_THAT(talk.camera.requests(),
                 ElementsAre(StartsWith("DESCRIBE"), StartsWith("TEARDOWN"), StartsWith("SETUP")));
 }
 
-TEST(ASession, WaitsForTheAnswerWhateverElseTheCameraSays) {
+TEST(RtspSession, SkipsOtherMessagesWhileWaitingForAResponse) {
     ScriptedCamera camera([](const QByteArray& request) {
         if (request.startsWith("RTSP/"))
             return QByteArray();
@@ -203,7 +203,7 @@ TEST(ASession, WaitsForTheAnswerWhateverElseTheCameraSays) {
     EXPECT_THAT(camera.requests(), Contains("RTSP/1.0 501 Not Implemented"));
 }
 
-TEST(ASession, TakesTheCamerasPicture) {
+TEST(RtspSession, SelectsASupportedVideoTrack) {
     const QByteArray sound = "m=audio 0 RTP/AVP 0\r\na=control:rtsp://127.0.0.1/cam/sound\r\n";
     const struct {
         QByteArray sdp, setup;
@@ -249,7 +249,7 @@ TEST(ASession, TakesTheCamerasPicture) {
     }
 }
 
-TEST(ASession, NeedsUdp) {
+TEST(RtspSession, ReportsThatUdpIsRequired) {
     const ScriptedCamera camera([](const QByteArray& request) {
         return request.startsWith("SETUP") ? "RTSP/1.0 461 Unsupported transport\r\n\r\n"
                                            : ScriptedCamera::defaultResponse(request);
@@ -260,7 +260,7 @@ TEST(ASession, NeedsUdp) {
     EXPECT_THAT(raisedText([&] { control.describeAndSetup(57003); }), HasSubstr("Allow that"));
 }
 
-TEST(ASession, FindsTheParameterSetsInTheDescription) {
+TEST(RtspSession, ReadsParameterSetsFromTheDescription) {
     const QByteArray first = "Z0LAHtkAoD2wFqDAwNSgAAADACAAAAZR4sXJ", second = "aMuMsg==";
     for (const char* end : {"", ",", ";profile-level-id=42c01e", " x"}) {
         Conversation talk(usualSdp + "a=fmtp:96 sprop-parameter-sets=" + first + "," + second + end + "\r\n",
@@ -282,7 +282,7 @@ TEST(ASession, FindsTheParameterSetsInTheDescription) {
     }
 }
 
-TEST(ASession, LearnsWhereThePicturesGo) {
+TEST(RtspSession, ReadsAddressesAndPortsFromTheTransportHeader) {
     const QHostAddress camera("127.0.0.1");
     const struct {
         QByteArray transport;
@@ -323,7 +323,7 @@ TEST(ASession, LearnsWhereThePicturesGo) {
     }
 }
 
-TEST(ASession, SurvivesWhateverComesBack) {
+TEST(RtspSession, ReportsInvalidResponses) {
     const QByteArray noise = QByteArray::fromHex("00ff0d0a3a200a0d0a0d0a52545350");
     const QByteArray responses[] = {
         noise,
@@ -344,7 +344,7 @@ TEST(ASession, SurvivesWhateverComesBack) {
     }
 }
 
-TEST(ASession, EndsWithinItsLastSecond) {
+TEST(RtspSession, SendsTeardownBeforeTheFinalDeadline) {
     ScriptedCamera camera([](const QByteArray& request) {
         return request.startsWith("TEARDOWN") ? QByteArray() : ScriptedCamera::defaultResponse(request);
     });

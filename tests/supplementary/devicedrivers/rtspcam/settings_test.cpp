@@ -56,7 +56,7 @@ std::unique_ptr<StreamingDevice> openNew() {
     return std::make_unique<StreamingDevice>("New", "rtspcam.dll", nullptr, 0, "", nullptr, true, nullptr, 0);
 }
 
-TEST(ANewCamera, HasTheSettingsOfItsDialog) {
+TEST(NetworkCameraDialog, CreatesACameraWithTheEnteredSettings) {
     for (const auto& [url, password] : {std::pair{"rtsp://viewer@127.0.0.1:8554/h264", "pw 1"},
                                         std::pair{"rtsp://viewer:pw 1@127.0.0.1:8554/h264", ""}}) {
         const Typist typist(url, password);
@@ -74,7 +74,7 @@ TEST(ANewCamera, HasTheSettingsOfItsDialog) {
     }
 }
 
-TEST(ANewCamera, IsRefusedWithItsReason) {
+TEST(NetworkCameraDialog, ExplainsWhyAnEntryIsInvalid) {
     const std::string longPath(1010, 'x');
     const struct {
         std::string url;
@@ -98,7 +98,7 @@ TEST(ANewCamera, IsRefusedWithItsReason) {
     }
 }
 
-TEST(AnUnchangedPassword, IsStoredForTheCamerasNewAddress) {
+TEST(NetworkCameraDialog, KeepsThePasswordWhenTheAddressChanges) {
     const PasswordStore store;
     store.setPassword("viewer", "10.0.1.1", "old");
     store.setPassword("viewer", "10.0.1.3", "other");
@@ -125,7 +125,7 @@ TEST(AnUnchangedPassword, IsStoredForTheCamerasNewAddress) {
     }
 }
 
-TEST(AnAnnouncedSize, HoldsTheImageBuffer) {
+TEST(DeclaredFrameSize, IsDerivedFromTheImageBufferSize) {
     const struct {
         int size, width, height;
         std::uint32_t expectedWidth, expectedHeight;
@@ -167,7 +167,7 @@ void checkPasswordStore() {
     EXPECT_EQ(store.password("anna", "10.0.0.8"), "");
 }
 
-TEST(Passwords, AreInAFileThatOnlyItsOwnerReads) {
+TEST(PasswordStore, UsesAPrivateFileWithoutAKeyring) {
     if (qEnvironmentVariableIsSet(insideDesktop))
         GTEST_SKIP() << "There is a place for secrets.";
     checkPasswordStore();
@@ -178,7 +178,7 @@ TEST(Passwords, AreInAFileThatOnlyItsOwnerReads) {
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
-TEST(Passwords, AreTheDesktopsWhereThereIsOne) {
+TEST(PasswordStore, UsesTheDesktopKeyringIfAvailable) {
     if (qEnvironmentVariableIsSet(insideDesktop)) {
         checkPasswordStore();
         EXPECT_THAT(filesWith("changed"), IsEmpty());
@@ -205,10 +205,11 @@ TEST(Passwords, AreTheDesktopsWhereThereIsOne) {
     environment.insert("XDG_RUNTIME_DIR", QDir::homePath());
     desktop.setProcessEnvironment(environment);
     desktop.setProcessChannelMode(QProcess::MergedChannels);
-    desktop.start("dbus-run-session",
-                  {"--", "sh", "-c",
-                   unlockKeyring + QString(" && exec \"$0\" --gtest_filter=Passwords.AreTheDesktops*"),
-                   QCoreApplication::applicationFilePath()});
+    desktop.start(
+        "dbus-run-session",
+        {"--", "sh", "-c",
+         unlockKeyring + QString(" && exec \"$0\" --gtest_filter=PasswordStore.UsesTheDesktopKeyring*"),
+         QCoreApplication::applicationFilePath()});
     EXPECT_TRUE(desktop.waitForFinished());
     EXPECT_EQ(desktop.exitCode(), 0) << desktop.readAll().toStdString();
 }

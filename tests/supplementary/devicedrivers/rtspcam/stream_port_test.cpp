@@ -10,7 +10,7 @@
 
 using namespace std::chrono_literals;
 
-TEST(AStreamPort, LeavesOutWhatCameBeforeItsStream) {
+TEST(StreamPort, DiscardsPacketsReceivedBeforeTheStream) {
     StreamPort port(57100);
     QUdpSocket camera;
     const QHostAddress address("127.0.0.1");
@@ -29,7 +29,7 @@ TEST(AStreamPort, LeavesOutWhatCameBeforeItsStream) {
     EXPECT_EQ(received->port, camera.localPort());
 }
 
-TEST(AStreamPort, GivesUpInTimeWhateverOthersSend) {
+TEST(StreamPort, TimesOutDespitePacketsFromOtherSenders) {
     StreamPort port(57100);
     std::atomic<bool> isOver = false, hasBegun = false;
     std::jthread others([&](const std::stop_token& stop) {

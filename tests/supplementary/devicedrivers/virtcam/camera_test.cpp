@@ -42,7 +42,7 @@ struct Driver {
     }
 };
 
-class ACamera : public VirtualCameraTest {
+class VirtualCameraDriverTest : public VirtualCameraTest {
 protected:
     static AviFile smallFile() {
         AviFile file;
@@ -63,7 +63,7 @@ private:
 };
 
 /// In a process of its own, as the application stays.
-TEST_F(VirtualCameraTest, GivesAHostWithoutQtAnApplication) {
+TEST_F(VirtualCameraTest, CreatesAnApplicationForHostsWithoutQt) {
     AviFile file;
     file.addPicture("abc");
     const CameraConfig config = configFor(write(file.bytes()));
@@ -78,7 +78,7 @@ TEST_F(VirtualCameraTest, GivesAHostWithoutQtAnApplication) {
     EXPECT_EXIT(std::_Exit(opens() ? 0 : 1), ExitedWithCode(0), "");
 }
 
-TEST_F(ACamera, SaysWhyItCannotPlayWhenItIsToStart) {
+TEST_F(VirtualCameraDriverTest, ReportsWhyAFileCannotBePlayedWhenStarting) {
     AviFile sound = smallFile(), unknown = smallFile();
     sound.streamType = "auds";
     unknown.compression = "ZZ\x01Z";
@@ -123,7 +123,7 @@ TEST_F(ACamera, SaysWhyItCannotPlayWhenItIsToStart) {
     }
 }
 
-TEST_F(ACamera, KeepsThePaceOfItsFileOrItsOwn) {
+TEST_F(VirtualCameraDriverTest, UsesTheFrameRateOfTheFileOrTheSettings) {
     AviFile file = smallFile();
     file.rate = 100;
     file.scale = 3;
@@ -142,7 +142,7 @@ TEST_F(ACamera, KeepsThePaceOfItsFileOrItsOwn) {
     }
 }
 
-TEST_F(ACamera, MakesUpForALateCallerButNotForAPause) {
+TEST_F(VirtualCameraDriverTest, CatchesUpOnlyAfterDelaysDuringAcquisition) {
     CameraConfig config = configFor(write(smallFile().bytes()));
     config.useFileRate = false;
     config.frameRate = 50;
@@ -161,7 +161,7 @@ TEST_F(ACamera, MakesUpForALateCallerButNotForAPause) {
     EXPECT_LT(timeOfFiveFrames(), 5 * 20ms - 1ms);
 }
 
-TEST_F(ACamera, StopsWhileItWaits) {
+TEST_F(VirtualCameraDriverTest, StopsWhileWaitingForAFrame) {
     CameraConfig slow = configFor(slowClip());
     slow.useFileRate = 1;
     // As recording programs leave a file when they crash: room for more, and nothing in it.
@@ -186,7 +186,7 @@ TEST_F(ACamera, StopsWhileItWaits) {
     }
 }
 
-TEST_F(ACamera, TellsAStopFromAMissingFrame) {
+TEST_F(VirtualCameraDriverTest, DistinguishesAStopFromAMissingFrame) {
     Driver driver(configFor(write(smallFile().bytes())));
     EXPECT_EQ(driver.recordFrame(), 0) << "not prepared";
     driver.prepare();
@@ -198,7 +198,7 @@ TEST_F(ACamera, TellsAStopFromAMissingFrame) {
     EXPECT_EQ(driver.recordFrame(), DeviceDriver::stopped);
 }
 
-TEST_F(ACamera, NeverOverrunsBuffersMadeForAnotherFormat) {
+TEST_F(VirtualCameraDriverTest, NeverOverrunsBuffersAllocatedForAnotherFormat) {
     const CameraConfig small = configFor(write(smallFile().bytes())), large = configFor(foxClip());
     Driver driver(small);
     driver.prepare();
@@ -217,7 +217,7 @@ TEST_F(ACamera, NeverOverrunsBuffersMadeForAnotherFormat) {
     EXPECT_EQ(clipNumber(*nextFrame(*device)), 0);
 }
 
-TEST_F(ACamera, PlaysOnWhileItsSettingsChange) {
+TEST_F(VirtualCameraDriverTest, KeepsPlayingWhileSettingsChange) {
     const CameraConfig configs[] = {configFor(write(smallFile().bytes())), configFor(foxClip())};
     std::vector<std::unique_ptr<Driver>> drivers;
     std::vector<std::future<int>> players;
@@ -242,7 +242,7 @@ TEST_F(ACamera, PlaysOnWhileItsSettingsChange) {
     }
 }
 
-TEST_F(ACamera, StartsWithTheTestClip) {
+TEST_F(VirtualCameraDriverTest, PlaysTheTestClipByDefault) {
     const auto openNew = [](bool* created) {
         return std::make_unique<StreamingDevice>("New", "virtcam.dll", created, 0, "Virtual Camera", nullptr,
                                                  true, nullptr, 0);
@@ -259,14 +259,14 @@ TEST_F(ACamera, StartsWithTheTestClip) {
     EXPECT_EQ(clipNumber(*device->recordFrame(true)), 0);
 }
 
-TEST_F(ACamera, PlaysTheTestClipThoughTheProgramsFolderHasMoved) {
+TEST_F(VirtualCameraDriverTest, FindsTheTestClipAfterTheProgramFolderWasMoved) {
     const DeviceHandle device = open(configFor("/no/such/ostrel/data/fox.avi"));
     EXPECT_EQ(Common::toUtf8(configOf(*device).path), foxClip());
     ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
     EXPECT_EQ(clipNumber(*device->recordFrame(true)), 0);
 }
 
-TEST_F(ACamera, SurvivesDamagedFiles) {
+TEST_F(VirtualCameraDriverTest, SurvivesDamagedFiles) {
     QFile fox(QString::fromStdString(foxClip()));
     ASSERT_TRUE(fox.open(QIODevice::ReadOnly));
     const QByteArray compressed = fox.read(100'000);

@@ -10,7 +10,7 @@ using Common::VideoFormat;
 
 namespace {
 
-class Frames : public VirtualCameraTest {
+class VirtualCameraFramesTest : public VirtualCameraTest {
     int m_argc = 0;
     QCoreApplication m_application{m_argc, nullptr};
 };
@@ -33,7 +33,7 @@ std::string firstBytesOf(StreamingDevice& device, int count) {
     return bytes;
 }
 
-TEST_F(Frames, ComeInEveryPixelFormat) {
+TEST_F(VirtualCameraFramesTest, SupportsEveryPixelFormat) {
     AviFile file;
     file.addPicture(QByteArray("\x1E\x14\x0A"));
     const std::string clip = write(file.bytes());
@@ -76,7 +76,7 @@ TEST_F(Frames, ComeInEveryPixelFormat) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
-TEST_F(Frames, LeaveOutChannelsWithoutBits) {
+TEST_F(VirtualCameraFramesTest, OmitsChannelsWithZeroBits) {
     AviFile file;
     file.addPicture(QByteArray("\x1E\x14\xFF"));
     CameraConfig config = configFor(write(file.bytes()), 12);
@@ -89,7 +89,7 @@ TEST_F(Frames, LeaveOutChannelsWithoutBits) {
     EXPECT_EQ(hex(nextFrame(*device), 0, 25), "1e" + QByteArray(" 00").repeated(23).toStdString() + " 1e");
 }
 
-TEST_F(Frames, FollowTheClipOverItsEnd) {
+TEST_F(VirtualCameraFramesTest, LoopsTheClipWithoutSkippingFrames) {
     const DeviceHandle gray = open(configFor(foxClip(), 0)), color = open(configFor(foxClip()));
     ASSERT_TRUE(gray->prepareRecord(false) && color->prepareRecord(false));
     for (int i = 0; i < 310; ++i) {
@@ -100,7 +100,7 @@ TEST_F(Frames, FollowTheClipOverItsEnd) {
     }
 }
 
-TEST_F(Frames, KeepTheColorsOfTheClip) {
+TEST_F(VirtualCameraFramesTest, PreservesTheColorsOfTheClip) {
     QFile file(QString::fromStdString(foxClip()));
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     const QByteArray bytes = file.readAll();
@@ -121,7 +121,7 @@ TEST_F(Frames, KeepTheColorsOfTheClip) {
     EXPECT_LT(difference / (3 * 640 * 480), 2);
 }
 
-TEST_F(Frames, OfYuvComeOutAsTheyWentIn) {
+TEST_F(VirtualCameraFramesTest, PreservesColorsInYuvFrames) {
     for (const char* color : {"\x01\x01\x01", "\x0C\x0C\x0C", "\x80\x80\x80", "\xF5\xF5\xF5", "\xFF\xFF\xFF",
                               "\x20\x40\xC0", "\xF0\x80\x10", "\x10\xE0\x30"}) {
         AviFile file;
@@ -135,7 +135,7 @@ TEST_F(Frames, OfYuvComeOutAsTheyWentIn) {
     }
 }
 
-TEST_F(Frames, StandUprightAtOddWidths) {
+TEST_F(VirtualCameraFramesTest, DeliversUprightFramesWithoutRowPadding) {
     AviFile file{.width = 321, .height = 2, .pictures = {}};
     ASSERT_EQ(file.stride(), 964);
     file.pictures = {QByteArray(964, 'b') + QByteArray(964, 't')};
@@ -146,7 +146,7 @@ TEST_F(Frames, StandUprightAtOddWidths) {
     EXPECT_EQ(hex(frame, 961, 4), "74 74 62 62");
 }
 
-TEST_F(Frames, OfIndexedColors) {
+TEST_F(VirtualCameraFramesTest, ConvertsIndexedColors) {
     AviFile file{.bitsPerPixel = 8, .pictures = {}};
     file.addPicture(QByteArray("\x02"));
     const std::string grays = write(file.bytes(), "grays.avi");
@@ -169,7 +169,7 @@ TEST_F(Frames, OfIndexedColors) {
     }
 }
 
-TEST_F(Frames, DamagedInTheFileAreToldAsMissing) {
+TEST_F(VirtualCameraFramesTest, ReportsDamagedFramesAsMissing) {
     AviFile file;
     for (const char* pixel : {"aaa", "bbb", "ccc"})
         file.addPicture(pixel);
@@ -180,7 +180,7 @@ TEST_F(Frames, DamagedInTheFileAreToldAsMissing) {
 }
 
 /// A recording program leaves places empty when it loses pictures.
-TEST_F(Frames, StayUntilTheNextOneIsDue) {
+TEST_F(VirtualCameraFramesTest, RepeatsThePreviousFrameInPlaceOfEmptyOnes) {
     AviFile file;
     for (const char* pixel : {"aaa", "bbb", "ccc"})
         file.addPicture(pixel);

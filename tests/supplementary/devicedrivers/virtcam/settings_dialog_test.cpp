@@ -11,7 +11,7 @@ using namespace testing;
 namespace {
 
 /// With a screen.
-class TheSettingsDialog : public VirtualCameraTest {
+class VirtualCameraDialogTest : public VirtualCameraTest {
 protected:
     static void setText(QDialog& dialog, int identifier, const QString& text) {
         control<QLineEdit>(dialog, identifier)->setText(text);
@@ -34,7 +34,7 @@ protected:
     PlannedDialogs dialogs;
 };
 
-TEST_F(TheSettingsDialog, SetsUpANewCamera) {
+TEST_F(VirtualCameraDialogTest, SetsUpANewCamera) {
     dialogs.planClick(cancel);
     EXPECT_THAT(raisedText(openNew), HasSubstr("failed to initialize"));
 
@@ -65,7 +65,7 @@ TEST_F(TheSettingsDialog, SetsUpANewCamera) {
     EXPECT_THAT(std::vector(&next.pixelFormat, &next.bytesPerPixel), ElementsAre(8, 0, 250));
 }
 
-TEST_F(TheSettingsDialog, ChangesACameraOnlyWhenAccepted) {
+TEST_F(VirtualCameraDialogTest, ChangesTheCameraOnlyWhenAccepted) {
     const DeviceHandle device = open(configFor(foxClip()));
     ASSERT_TRUE(device->prepareRecord(true));
     EXPECT_FALSE(device->showDialog());
@@ -91,7 +91,7 @@ TEST_F(TheSettingsDialog, ChangesACameraOnlyWhenAccepted) {
     EXPECT_TRUE(device->recordFrame(true));
 }
 
-TEST_F(TheSettingsDialog, EnablesTheFieldsThatCount) {
+TEST_F(VirtualCameraDialogTest, EnablesOnlyRelevantFields) {
     const auto enabled = [](QDialog& dialog) {
         std::string fields;
         for (const int field : {1003, 1004, 1060, 1071, 1063, 1064, 1065, 1066, 1067, 1068, 1052, 1069, 2})
@@ -111,7 +111,7 @@ TEST_F(TheSettingsDialog, EnablesTheFieldsThatCount) {
     device->showDialog();
 }
 
-TEST_F(TheSettingsDialog, ProposesALayoutThatCanBeSeen) {
+TEST_F(VirtualCameraDialogTest, SuggestsAValidPixelLayout) {
     dialogs.plan([](QDialog& dialog) {
         const auto numbers = [&dialog] {
             return control<QLineEdit>(dialog, 1052)->text() + ' ' + control<QLineEdit>(dialog, 1069)->text();

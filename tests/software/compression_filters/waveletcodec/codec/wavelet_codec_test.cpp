@@ -68,7 +68,7 @@ Bytes picture(const WaveletFormat& format, Content content) {
     return frame;
 }
 
-TEST(WaveletCodec, KeepsTheFormat) {
+TEST(WaveletCodec, MatchesTheReferenceImplementation) {
     const WaveletFormat formats[] = {
         gray8(128, 100),
         gray8(256, 260),
@@ -104,7 +104,7 @@ TEST(WaveletCodec, KeepsTheFormat) {
             }
 }
 
-TEST(WaveletCodec, StoresKnownFrames) {
+TEST(WaveletCodec, ProducesTheExpectedBytesForKnownFrames) {
     const Bytes stored = compress(gray8(64, 64), Bytes(64 * 64, 100), 4);
     Bytes expected{0x44, 0x46, 0x46, 0x46, 6, 0, 0, 0, 0xC4, 0x1A, 0x3F, 0x60, 2, 0, 0, 0, 0, 0, 0, 0, 100};
     expected.resize(53);
@@ -115,7 +115,7 @@ TEST(WaveletCodec, StoresKnownFrames) {
     EXPECT_EQ(compress(gray8(640, 480), Bytes(640 * 480, 77), 0).size(), 2365U);
 }
 
-TEST(WaveletCodec, CodesWhatTheUsualPrefixCannotTell) {
+TEST(WaveletCodec, UsesLongerPrefixesIfNecessary) {
     Bytes frame(128 * 128);
     for (std::size_t i = 0; i < frame.size(); ++i)
         frame[i] = i % 128 / 32 == 1 ? 255 : 0;
@@ -125,7 +125,7 @@ TEST(WaveletCodec, CodesWhatTheUsualPrefixCannotTell) {
     EXPECT_EQ(restore(gray8(128, 128), stored), frame);
 }
 
-TEST(WaveletCodec, StoresWhatDoesNotShrinkAsItIs) {
+TEST(WaveletCodec, StoresIncompressibleFramesUnchanged) {
     for (const WaveletFormat& format : {gray8(640, 480), gray8(8, 1), gray8(64, 2)}) {
         const Bytes frame = picture(format, Content::Noise);
         EXPECT_EQ(compress(format, frame, 0), frame);
@@ -133,7 +133,7 @@ TEST(WaveletCodec, StoresWhatDoesNotShrinkAsItIs) {
     }
 }
 
-TEST(WaveletCodec, SplitsBayerFrames) {
+TEST(WaveletCodec, SplitsBayerFramesByColor) {
     Bytes frame(64 * 64);
     for (std::size_t i = 0; i < frame.size(); ++i)
         frame[i] = std::array{200, 100, 100, 50}[i / 64 % 2 * 2 + i % 2];
@@ -149,7 +149,7 @@ TEST(WaveletCodec, SplitsBayerFrames) {
     }
 }
 
-TEST(WaveletCodec, LosesLittleOfDeepAndColouredFrames) {
+TEST(WaveletCodec, KeepsDeepAndColorFramesNearlyUnchanged) {
     const WaveletFormat rgb32{WaveletCodecType::Rgb, 64, 64, 4, 32};
     Bytes frame(rgb32.frameSize());
     for (std::size_t i = 0; i < frame.size(); ++i)
@@ -165,7 +165,7 @@ TEST(WaveletCodec, LosesLittleOfDeepAndColouredFrames) {
     EXPECT_THAT(Bytes(kept.end() - 2, kept.end()), ElementsAreArray({0xBC, 0xA}));
 }
 
-TEST(WaveletCodec, LimitsSamplesAboveTheirDepth) {
+TEST(WaveletCodec, ClampsSamplesToTheirBitDepth) {
     const WaveletFormat format = gray(10, 256, 256);
     Bytes frame(format.frameSize());
     for (std::size_t i = 0; i < frame.size() / 2; ++i)
@@ -175,7 +175,7 @@ TEST(WaveletCodec, LimitsSamplesAboveTheirDepth) {
         ASSERT_EQ(restored[2 * i] | restored[2 * i + 1] << 8, i % 7 == 0 ? 1023 : 256);
 }
 
-TEST(WaveletCodec, SharesTheWorkersWithOthers) {
+TEST(WaveletCodec, CanBeUsedOnSeveralThreadsAtOnce) {
     // So many tiles that some are restored while the next ones are read.
     const WaveletFormat format = gray8(1096, 520);
     const Bytes frame = picture(format, Content::Smooth);

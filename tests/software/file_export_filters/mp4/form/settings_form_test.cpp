@@ -27,13 +27,13 @@ namespace {
 
 const QString h264 = "H.264 (using x264)";
 
-class Mp4FormTest : public Test {
+class Mp4SettingsFormTest : public Test {
 protected:
-    Mp4FormTest() {
+    Mp4SettingsFormTest() {
         Questions::install(std::make_unique<MessageBoxes>(nullptr));
         open();
     }
-    ~Mp4FormTest() override { Questions::install(nullptr); }
+    ~Mp4SettingsFormTest() override { Questions::install(nullptr); }
 
     static ExportFilterWrapper::Handle openFilter() {
         return boost::make_shared<ExportFilterWrapper>(
@@ -95,7 +95,7 @@ protected:
     std::unique_ptr<QWidget> form;
 };
 
-TEST_F(Mp4FormTest, EnablesWhatTheCodecHas) {
+TEST_F(Mp4SettingsFormTest, EnablesOnlyTheOptionsOfTheSelectedCodec) {
     const auto enabled = [this] {
         QStringList labels;
         for (const char* label : {"SMPTE VC3 Profile", "Pixel Format", "Speed", "Profile", "Encoder Level"})
@@ -123,7 +123,7 @@ TEST_F(Mp4FormTest, EnablesWhatTheCodecHas) {
     EXPECT_EQ(setting("Use Bitrate to Set Quality"), true);
 }
 
-TEST_F(Mp4FormTest, WritesEachChangeIntoTheSettings) {
+TEST_F(Mp4SettingsFormTest, UpdatesTheSettingOfEachField) {
     control<QDoubleSpinBox>(*form, "Frame Rate").setValue(29.97);
     choose("Compression", h264);
     control<QSlider>(*form, "Quality").setValue(23);
@@ -149,14 +149,14 @@ TEST_F(Mp4FormTest, WritesEachChangeIntoTheSettings) {
     EXPECT_EQ(setting("Encoder Level"), "Auto");
 }
 
-TEST_F(Mp4FormTest, EachChangeIsStoredAtOnce) {
+TEST_F(Mp4SettingsFormTest, SavesEachChangeImmediately) {
     choose("Compression", h264);
     // However the program ends.
     const ExportFilterWrapper::Handle running = std::exchange(filter, openFilter());
     EXPECT_EQ(setting("Compression Codec"), h264);
 }
 
-TEST_F(Mp4FormTest, ShowsTheDefaultInPlaceOfACodecThatCantBeChosen) {
+TEST_F(Mp4SettingsFormTest, ReplacesUnavailableCodecsWithTheDefault) {
     for (const char* stored : {"No Compression", "h.264"}) {
         set("Compression Codec", stored);
         EXPECT_EQ(list("Compression").currentText(), "MPEG-4");
@@ -171,7 +171,7 @@ TEST_F(Mp4FormTest, ShowsTheDefaultInPlaceOfACodecThatCantBeChosen) {
 }
 
 /// What is true here depends on the computer; each answer is a sentence for the user.
-TEST_F(Mp4FormTest, TellsWhetherTheHardwareCanEncode) {
+TEST_F(Mp4SettingsFormTest, ShowsWhetherHardwareEncodingIsAvailable) {
     const std::string library =
         QCoreApplication::applicationDirPath().toStdString() + "/FileFilters/../libqvmisb.so";
     EXPECT_THAT(shownTexts(), IsEmpty());
@@ -191,7 +191,7 @@ TEST_F(Mp4FormTest, TellsWhetherTheHardwareCanEncode) {
     EXPECT_THAT(shownTexts(), IsEmpty());
 }
 
-TEST_F(Mp4FormTest, CancelKeepsTheOldSettings) {
+TEST_F(Mp4SettingsFormTest, CancelKeepsTheOldSettings) {
     const auto configure = [this](const QString& codec, const char* button) {
         QTimer::singleShot(0, [&] {
             QWidget& dialog = *QApplication::activeModalWidget();
@@ -208,7 +208,7 @@ TEST_F(Mp4FormTest, CancelKeepsTheOldSettings) {
     EXPECT_EQ(setting("Compression Codec"), h264);
 }
 
-TEST_F(Mp4FormTest, MayOutliveItsFilter) {
+TEST_F(Mp4SettingsFormTest, RemainsUsableAfterItsFilterIsDestroyed) {
     filter.reset();
     choose("Compression", h264);
 }

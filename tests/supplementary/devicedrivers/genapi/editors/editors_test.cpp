@@ -19,7 +19,7 @@ using namespace testing;
 namespace {
 
 /// An editor over a camera in memory, as it stands in a form.
-class Editor : public Test {
+class FeatureEditorTest : public Test {
 protected:
     template <typename Control, typename... More>
     Control& open(const char* feature, More... more) {
@@ -72,7 +72,7 @@ QString limits(const char* minimum, const char* maximum, const QString& more = {
 
 const QString hexadecimal = "<Representation>HexNumber</Representation>";
 
-TEST_F(Editor, ShowsAndReadsHexadecimalNumbers) {
+TEST_F(FeatureEditorTest, ShowsAndAcceptsHexadecimalNumbers) {
     camera.integer("Small", 16, limits("0", "4095", "<Unit>ns</Unit>" + hexadecimal))
         .integer("Large", -255, limits("-4294967296", "4294967295", hexadecimal));
 
@@ -96,7 +96,7 @@ TEST_F(Editor, ShowsAndReadsHexadecimalNumbers) {
     EXPECT_EQ(errors, QStringList());
 }
 
-TEST_F(Editor, TakesALineOfTextFromTheFirstNumberThatABoxCantHold) {
+TEST_F(FeatureEditorTest, UsesATextFieldForNumbersThatASpinBoxCannotHold) {
     camera.integer("Fits", 0, limits("-2147483647", "2147483647"))
         .integer("TooLow", 0, limits("-2147483648", "0"))
         .integer("TooHigh", 0, limits("0", "2147483648"));
@@ -105,7 +105,7 @@ TEST_F(Editor, TakesALineOfTextFromTheFirstNumberThatABoxCantHold) {
     EXPECT_FALSE(input<QSpinBox>(open<GenApiIntControl>("TooHigh")));
 }
 
-TEST_F(Editor, WritesAFinishedEntryOnce) {
+TEST_F(FeatureEditorTest, WritesEachCompletedEntryOnce) {
     camera.integer("Exposure", 10, limits("10", "1000000")).more(R"(
         <Float Name="Rounded"><pValue>Ticks</pValue><Min>0</Min><Max>100000</Max>
             <DisplayPrecision>2</DisplayPrecision></Float>
@@ -125,7 +125,7 @@ TEST_F(Editor, WritesAFinishedEntryOnce) {
     EXPECT_EQ(rounded->value(), 12.5) << "what the camera made of it";
 }
 
-TEST_F(Editor, TellsWhatTheCameraRefusesAndShowsItsValue) {
+TEST_F(FeatureEditorTest, ReportsRejectedValuesAndRestoresTheCamerasValue) {
     camera.integer("Step", 48, limits("16", "1040", "<Inc>32</Inc>"));
     auto* box = input<QSpinBox>(open<GenApiIntControl>("Step"));
     enter(box, "80");
@@ -140,7 +140,7 @@ TEST_F(Editor, TellsWhatTheCameraRefusesAndShowsItsValue) {
     EXPECT_EQ(box->value(), 80);
 }
 
-TEST_F(Editor, HoldsADeferredEntryBackAndReportsEveryKey) {
+TEST_F(FeatureEditorTest, WritesADeferredEntryOnlyWhenApplied) {
     camera.integer("Width", 512, limits("1", "2048"));
     auto& control = open<GenApiIntControl>("Width");
     control.setDeferredApply(true);
@@ -161,7 +161,7 @@ TEST_F(Editor, HoldsADeferredEntryBackAndReportsEveryKey) {
     EXPECT_EQ(edits, 4);
 }
 
-TEST_F(Editor, OffersTheChoicesThatThereAre) {
+TEST_F(FeatureEditorTest, AcceptsOnlyAvailableEnumerationEntries) {
     camera.choice("Trigger", {"Off", "SoftOff", "On"}).more(R"(
         <Enumeration Name="Light"><EnumEntry Name="Day"><Value>0</Value></EnumEntry>
             <EnumEntry Name="Night"><pIsAvailable>Never</pIsAvailable><Value>1</Value></EnumEntry>
@@ -179,7 +179,7 @@ TEST_F(Editor, OffersTheChoicesThatThereAre) {
     EXPECT_EQ(light.entries(), (GenApi::EnumerationEntries{{"Day", "Day"}}));
 }
 
-TEST_F(Editor, ShowsOtherValuesOfWhatDependsOnIt) {
+TEST_F(FeatureEditorTest, RefreshesTheDependentEditorAfterAChange) {
     camera.choice("Selector", {"Red", "Blue"}).integer("Gain", 1).more(R"(
         <Integer Name="Selected"><pIndex>Selector</pIndex><ValueIndexed Index="0">10</ValueIndexed>
             <ValueIndexed Index="1">20</ValueIndexed><Min>0</Min><Max>100</Max></Integer>)");
@@ -190,7 +190,7 @@ TEST_F(Editor, ShowsOtherValuesOfWhatDependsOnIt) {
     EXPECT_EQ(input<QSpinBox>(gain)->value(), 20);
 }
 
-TEST_F(Editor, IsOffWhileTheCameraIsLiveWhereThatLocksIt) {
+TEST_F(FeatureEditorTest, DisablesFeaturesThatCannotBeChangedWhileLive) {
     camera.integer("Width", 512, limits("1", "2048"));
     map = camera.connect();
     GenApiIntControl control(map->GetNode("Width"), {.label = "Width", .isEditableWhileLive = false},
@@ -203,7 +203,7 @@ TEST_F(Editor, IsOffWhileTheCameraIsLiveWhereThatLocksIt) {
     EXPECT_TRUE(control.editorWidget()->isEnabled());
 }
 
-TEST_F(Editor, AwaitsTheEndOfACommand) {
+TEST_F(FeatureEditorTest, WaitsForACommandToFinishOrTimeOut) {
     camera.command("Load");
     auto& control = open<GenApiCommandControl>("Load");
     auto* button = input<QPushButton>(control);
@@ -228,7 +228,7 @@ TEST_F(Editor, AwaitsTheEndOfACommand) {
     EXPECT_EQ(ends, 1);
 }
 
-TEST_F(Editor, AsksASilentCameraOnlyOnce) {
+TEST_F(FeatureEditorTest, QueriesAnUnresponsiveCameraOnlyOnce) {
     camera.integer("Width", 512, limits("1", "2048")).choice("Trigger", {"Off", "On"});
     auto& width = open<GenApiIntControl>("Width");
     camera.port->behavior = MemoryPort::Unresponsive;
@@ -243,13 +243,13 @@ TEST_F(Editor, AsksASilentCameraOnlyOnce) {
     EXPECT_EQ(camera.port->reads, reads + 2);
 }
 
-TEST_F(Editor, GoesWithoutAValueBeyondItsLimits) {
+TEST_F(FeatureEditorTest, IsInvalidIfTheValueIsOutsideItsLimits) {
     camera.integer("Low", 1, limits("10", "20")).integer("Turned", 15, limits("20", "10"));
     EXPECT_FALSE(open<GenApiIntControl>("Low").isValid());
     EXPECT_FALSE(open<GenApiIntControl>("Turned").isValid());
 }
 
-TEST_F(Editor, SetsTextsAndSwitches) {
+TEST_F(FeatureEditorTest, EditsStringAndBooleanFeatures) {
     camera.more(R"(<String Name="Name"><Value>left</Value></String>
                    <Boolean Name="Mirror"><Value>0</Value></Boolean>)");
     auto* line = input<QLineEdit>(open<GenApiStringControl>("Name"));
@@ -260,7 +260,7 @@ TEST_F(Editor, SetsTextsAndSwitches) {
     EXPECT_TRUE(GenApi::CBooleanPtr(map->GetNode("Mirror"))->GetValue());
 }
 
-TEST_F(Editor, ReadsLatin1AndLeavesItAloneUntilItIsEdited) {
+TEST_F(FeatureEditorTest, KeepsLatin1TextUnchangedUntilItIsEdited) {
     constexpr std::uint64_t address = 512;
     constexpr std::array<char, 8> latin1{'S', '\xFC', 'd'};
     camera.port->set(address, latin1);

@@ -11,9 +11,9 @@ using namespace testing;
 
 namespace {
 
-class AnAddressEditor : public Test {
+class IpAddressEditorTest : public Test {
 protected:
-    AnAddressEditor() {
+    IpAddressEditorTest() {
         editor.show();
         QApplication::setActiveWindow(&editor);
         QObject::connect(&editor, &IPCtrl::textEdited, [this](const QString& text) { edits += text; });
@@ -28,7 +28,7 @@ protected:
     QStringList edits;
 };
 
-TEST_F(AnAddressEditor, MovesOnAsTheFieldsFill) {
+TEST_F(IpAddressEditorTest, MovesToTheNextFieldWhenOneIsFull) {
     EXPECT_EQ(editor.text(), "...");
     const auto type = [this](const char* keys) {
         field(0)->setFocus();
@@ -45,7 +45,7 @@ TEST_F(AnAddressEditor, MovesOnAsTheFieldsFill) {
     EXPECT_EQ(editor.text(), "192.168.100.20");
 }
 
-TEST_F(AnAddressEditor, GoesBackAcrossItsFields) {
+TEST_F(IpAddressEditorTest, ContinuesInThePreviousFieldOnBackspace) {
     editor.setText("192.168.100.5");
     field(2)->setFocus();
     field(2)->setCursorPosition(0);
@@ -61,7 +61,7 @@ TEST_F(AnAddressEditor, GoesBackAcrossItsFields) {
     EXPECT_EQ(edits.size(), 1);
 }
 
-TEST_F(AnAddressEditor, TakesAPastedAddress) {
+TEST_F(IpAddressEditorTest, PastesOnlyValidAddresses) {
     field(0)->setFocus();
     QApplication::clipboard()->setText("10.20.30.40");
     press(Qt::Key_V, Qt::ControlModifier);
@@ -72,7 +72,7 @@ TEST_F(AnAddressEditor, TakesAPastedAddress) {
     EXPECT_EQ(editor.text(), "10.20.30.40");
 }
 
-TEST_F(AnAddressEditor, TellsWhenEveryFieldIsFull) {
+TEST_F(IpAddressEditorTest, ReportsWhetherAllFieldsAreFull) {
     QVector<bool> states;
     QObject::connect(&editor, &IPCtrl::sigTextFull, [&](bool isFull) { states += isFull; });
     editor.setText("192.168.100.20");

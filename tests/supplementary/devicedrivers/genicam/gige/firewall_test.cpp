@@ -64,14 +64,14 @@ protected:
 } // namespace
 
 /// As the driver's notes tell.
-TEST_F(FirewallTest, HidesCamerasUntilItLetsTheirAnswersIn) {
+TEST_F(FirewallTest, FindsCamerasOnlyIfDiscoveryResponsesAreAllowed) {
     ASSERT_TRUE(closeFirewall());
     EXPECT_TRUE(device.manager.deviceList().isEmpty());
     ASSERT_EQ(std::system("nft insert rule inet closed arriving udp sport 3956 accept"), 0);
     EXPECT_EQ(device.manager.deviceList().size(), 1);
 }
 
-TEST_F(FirewallTest, LetsInWhatLooksLikeAnAnswer) {
+TEST_F(FirewallTest, ReceivesFramesAsRepliesWithoutThePacketFilter) {
     camera->set(GigeRegister::StreamSourcePort, 50'000);
     ASSERT_TRUE(closeFirewall());
     ASSERT_TRUE(device.arm());
@@ -80,7 +80,7 @@ TEST_F(FirewallTest, LetsInWhatLooksLikeAnAnswer) {
     EXPECT_TRUE(messagesOfFilter().isEmpty());
 }
 
-TEST_F(FirewallTest, IsPassedByThePacketFilter) {
+TEST_F(FirewallTest, ReceivesFramesThroughThePacketFilter) {
     ASSERT_TRUE(closeFirewall());
     ASSERT_TRUE(device.arm());
     for (int i = 0; i < 10; ++i)
@@ -95,7 +95,7 @@ TEST_F(FirewallTest, IsPassedByThePacketFilter) {
     EXPECT_EQ(messagesOfFilter().size(), 1);
 }
 
-TEST_F(FirewallTest, IsntSuspectedWhenTheCameraWasOnlyLate) {
+TEST_F(FirewallTest, DoesNotReportAFirewallIfTheCameraIsOnlyLate) {
     camera->onAcquisition([](bool) {});
     ASSERT_TRUE(device.arm());
     ASSERT_TRUE(waitFor(isFilterAtWork)) << device.services.takeMessages().join('\n').toStdString();

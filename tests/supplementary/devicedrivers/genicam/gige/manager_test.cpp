@@ -40,7 +40,7 @@ constexpr std::uint64_t simulatedKey = 0x001b210a0b0c;
 
 } // namespace
 
-TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
+TEST_F(GigeManagerTest, FindsConnectsAndReconnectsASimulatedCamera) {
     const SimulatedCamera simulated;
     ASSERT_TRUE(simulated.waitAndSetMacAddress(simulatedKey, services));
     QStringList names;
@@ -78,7 +78,7 @@ TEST_F(GigeManagerTest, ASimulatedCameraIsFoundConnectedLostAndBack) {
     EXPECT_EQ(device.disconnects, 1);
 }
 
-TEST_F(GigeManagerTest, ASearchEndsThoughStrangersKeepSending) {
+TEST_F(GigeManagerTest, EndsASearchDespiteUnrelatedPackets) {
     const QHostAddress address("10.78.0.4");
     CameraPeer peer({.key = 1, .address = address});
     std::atomic<bool> isFound = false, isEndless = false;
@@ -99,7 +99,7 @@ TEST_F(GigeManagerTest, ASearchEndsThoughStrangersKeepSending) {
     EXPECT_FALSE(isEndless);
 }
 
-TEST_F(GigeManagerTest, ASearchEndsThoughACameraKeepsAnswering) {
+TEST_F(GigeManagerTest, EndsASearchDespiteRepeatedResponses) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
     peer.discoveryAcknowledges = 40;
     const auto begin = std::chrono::steady_clock::now();
@@ -108,7 +108,7 @@ TEST_F(GigeManagerTest, ASearchEndsThoughACameraKeepsAnswering) {
 }
 
 /// Whoever looks for one camera needn't wait for others; nor does the program's start for any.
-TEST_F(GigeManagerTest, ACameraMayTakeASecondToAnswerASearch) {
+TEST_F(GigeManagerTest, WaitsUpToASecondForDiscoveryResponses) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
     const auto searchFor = [&](const GenicamCameraManager::SearchOptions& options) {
         const auto begin = std::chrono::steady_clock::now();
@@ -123,7 +123,7 @@ TEST_F(GigeManagerTest, ACameraMayTakeASecondToAnswerASearch) {
     EXPECT_THAT(searchFor({.skipsSlowCameras = true}), Pair(false, quickly));
 }
 
-TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) {
+TEST_F(GigeManagerTest, ReportsANetworkInterfaceWithoutAnAddress) {
     CameraPeer peer({.key = 1, .address = QHostAddress("169.254.7.5")});
     ASSERT_EQ(std::system("ip address flush dev ve0"), 0);
     const QStringList found = manager.deviceList();
@@ -137,7 +137,7 @@ TEST_F(GigeManagerTest, ACameraOnACableOfItsOwnIsFoundAndTheMissingAddressTold) 
                     "such as 169.254.7.1 (subnet mask 255.255.255.0) in the system's network settings."));
 }
 
-TEST_F(GigeManagerTest, FindsACameraInTheNetworkOfTheAdaptersSecondAddress) {
+TEST_F(GigeManagerTest, FindsACameraInTheSubnetOfASecondAddress) {
     CameraPeer peer({.key = 1, .address = QHostAddress("192.168.7.5")});
     ASSERT_EQ(std::system("ip address add 192.168.7.1/24 dev ve0"), 0);
     // Now the camera can reply only to addresses in its own network.
@@ -147,7 +147,7 @@ TEST_F(GigeManagerTest, FindsACameraInTheNetworkOfTheAdaptersSecondAddress) {
     EXPECT_EQ(std::system("ip address del 192.168.7.1/24 dev ve0"), 0);
 }
 
-TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
+TEST_F(GigeManagerTest, StreamsFromASlowLittleEndianCamera) {
     CameraPeer peer({.isLittleEndian = true});
     const GenicamCameraHandle camera = manager.connectCamera(manager.deviceList().value(0), nullptr);
     ASSERT_TRUE(camera);
@@ -161,7 +161,7 @@ TEST_F(GigeManagerTest, ASlowLittleEndianCameraSendsAndIsUnlocked) {
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
 }
 
-TEST_F(GigeManagerTest, ACameraThatAnswersSlowlyIsntTakenForASilentOne) {
+TEST_F(GigeManagerTest, DoesNotReportMissingFramesForASlowCamera) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
     peer.acknowledgeDelay = 250ms;
@@ -172,7 +172,7 @@ TEST_F(GigeManagerTest, ACameraThatAnswersSlowlyIsntTakenForASilentOne) {
 }
 
 /// Else it would be taken for another program's until it forgets who controlled it.
-TEST_F(GigeManagerTest, ACameraThatAnswersTooLateAtTheEndIsFreeAllTheSame) {
+TEST_F(GigeManagerTest, ReleasesControlEvenIfTheCameraRespondsLate) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
     ASSERT_TRUE(device.arm());
@@ -184,7 +184,7 @@ TEST_F(GigeManagerTest, ACameraThatAnswersTooLateAtTheEndIsFreeAllTheSame) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 3s);
 }
 
-TEST_F(GigeManagerTest, PacketsAreMadeOfWholeWords) {
+TEST_F(GigeManagerTest, RoundsThePacketSizeDownToWholeWords) {
     CameraPeer peer({});
     services.config().gige.packetSize = 1450;
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
@@ -193,7 +193,7 @@ TEST_F(GigeManagerTest, PacketsAreMadeOfWholeWords) {
 }
 
 /// As adapters at USB do it: the system takes them for others.
-TEST_F(GigeManagerTest, ACameraComesBackWithItsAdapter) {
+TEST_F(GigeManagerTest, ReconnectsAfterTheNetworkAdapterIsReplaced) {
     const CameraPeer::Setup setup;
     CameraPeer peer(setup);
     const QString identifier = manager.deviceList().value(0);
@@ -211,7 +211,7 @@ TEST_F(GigeManagerTest, ACameraComesBackWithItsAdapter) {
     EXPECT_TRUE(device.receivesPicture());
 }
 
-TEST_F(GigeManagerTest, ACameraThatWasStartedByHandSendsItsPictures) {
+TEST_F(GigeManagerTest, ReceivesFramesFromAManuallyStartedCamera) {
     CameraPeer peer({});
     const GenicamCameraHandle camera = manager.connectCamera(manager.deviceList().value(0), nullptr);
     ASSERT_TRUE(camera);
@@ -221,7 +221,7 @@ TEST_F(GigeManagerTest, ACameraThatWasStartedByHandSendsItsPictures) {
     EXPECT_TRUE(device.receivesPicture());
 }
 
-TEST_F(GigeManagerTest, WhyNoFurtherPictureComesIsTold) {
+TEST_F(GigeManagerTest, WarnsAboutTheSingleFrameAcquisitionMode) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
     peer.set(CameraPeer::AcquisitionMode, 1);
@@ -231,7 +231,7 @@ TEST_F(GigeManagerTest, WhyNoFurtherPictureComesIsTold) {
                          "\"Continuous\", on the page \"Advanced\", it sends pictures without end."));
 }
 
-TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {
+TEST_F(GigeManagerTest, AppliesANewHeartbeatTimeoutImmediately) {
     CameraPeer peer({});
     services.config().gige.heartbeatTimeout = 10000;
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
@@ -245,7 +245,7 @@ TEST_F(GigeManagerTest, TheCameraKnowsANewHeartbeatAtOnce) {
     EXPECT_TRUE(isTimeoutSet(8000));
 }
 
-TEST_F(GigeManagerTest, ALongerHeartbeatOfTheCamerasOwnStays) {
+TEST_F(GigeManagerTest, KeepsALongerHeartbeatTimeoutSetOnTheCamera) {
     CameraPeer peer({});
     peer.set(GigeRegister::HeartbeatTimeout, 6000);
     services.config().gige.heartbeatTimeout = 20;
@@ -254,7 +254,7 @@ TEST_F(GigeManagerTest, ALongerHeartbeatOfTheCamerasOwnStays) {
     EXPECT_EQ(peer.get(GigeRegister::HeartbeatTimeout), 6000u);
 }
 
-TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
+TEST_F(GigeManagerTest, ReportsDeniedControlAndAcquiresItLater) {
     CameraPeer peer({.isZipped = true, .hasManifest = true});
     services.config().gige.accessMode = GigeConfig::Control;
     services.config().gige.heartbeatTimeout = 50;
@@ -288,7 +288,7 @@ TEST_F(GigeManagerTest, ControlIsToldWhenItIsRefusedAndTakenBack) {
     EXPECT_EQ(peer.get(GigeRegister::ControlPrivilege), 0u);
 }
 
-TEST_F(GigeManagerTest, ACameraThatForgetsUsWhileItStreamsIsLost) {
+TEST_F(GigeManagerTest, DisconnectsIfControlIsLostWhileStreaming) {
     CameraPeer peer({});
     services.config().gige.heartbeatTimeout = 50;
     const QString identifier = manager.deviceList().value(0);
@@ -309,7 +309,7 @@ TEST_F(GigeManagerTest, ACameraThatForgetsUsWhileItStreamsIsLost) {
     EXPECT_TRUE(device.arm());
 }
 
-TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
+TEST_F(GigeManagerTest, AssignsAnAddressToACameraInAnotherSubnet) {
     CameraPeer foreign({.key = 1, .address = QHostAddress("192.168.7.5"), .model = "Foreign"});
     CameraPeer near({.key = 2, .address = QHostAddress("10.78.0.4"), .model = "Near"});
     QStringList names;
@@ -342,7 +342,7 @@ TEST_F(GigeManagerTest, ACameraOfAForeignSubnetComesLastAndIsGivenAnAddress) {
 }
 
 /// It takes seconds to see that.
-TEST_F(GigeManagerTest, AnAddressThatTheCameraDoesntTakeIsGivenItOnce) {
+TEST_F(GigeManagerTest, ForcesAnAddressOnlyOnceIfTheCameraIgnoresIt) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
     peer.keepsItsAddress = true;
     const auto forceIpCount = [&] {
@@ -362,7 +362,7 @@ TEST_F(GigeManagerTest, AnAddressThatTheCameraDoesntTakeIsGivenItOnce) {
     EXPECT_EQ(peer.get(CameraPeer::CurrentAddress), QHostAddress("10.78.0.9").toIPv4Address());
 }
 
-TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
+TEST_F(GigeManagerTest, RejectsCamerasAndMulticastGroupsInUse) {
     CameraPeer first({.key = 1, .address = QHostAddress("10.78.0.4")});
     CameraPeer second({.key = 2, .address = QHostAddress("10.78.0.5")});
     ManagedDevice other;
@@ -401,7 +401,7 @@ TEST_F(GigeManagerTest, NoTwoDevicesShareACameraOrAMulticastGroup) {
     EXPECT_EQ(settings.multicastPort, 60010);
 }
 
-TEST_F(GigeManagerTest, WhoOnlyWatchesLeavesTheControlToOthers) {
+TEST_F(GigeManagerTest, WritesNothingToTheCameraInReadOnlyMode) {
     CameraPeer peer({});
     peer.setForeignControl(2);
     services.config().gige.accessMode = GigeConfig::ReadOnly;
@@ -419,7 +419,7 @@ TEST_F(GigeManagerTest, WhoOnlyWatchesLeavesTheControlToOthers) {
         EXPECT_THAT(command.at(3), Not(AnyOf(char(0x82), char(0x86)))) << "writes";
 }
 
-TEST_F(GigeManagerTest, WhoOnlyWatchesReceivesAMulticastAndChangesNothing) {
+TEST_F(GigeManagerTest, ReceivesMulticastFramesInReadOnlyMode) {
     CameraPeer peer({});
     const QString identifier = manager.deviceList().value(0);
     GigeConfig& settings = services.config().gige;

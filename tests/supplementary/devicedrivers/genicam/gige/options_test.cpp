@@ -74,7 +74,7 @@ struct GigeOptionsTest : Test {
 
 } // namespace
 
-TEST_F(GigeOptionsTest, ConnectionSettingsAreStoredAndShownAgain) {
+TEST_F(GigeOptionsTest, StoresAndRestoresConnectionSettings) {
     choose("Large");
     ASSERT_TRUE(waitFor([&] { return stored(1304) == 8150; }));
     heartbeat().selectAll();
@@ -86,7 +86,7 @@ TEST_F(GigeOptionsTest, ConnectionSettingsAreStoredAndShownAgain) {
     EXPECT_EQ(heartbeat().text(), "2500");
 }
 
-TEST_F(GigeOptionsTest, AnAddressIsForcedOnceItIsComplete) {
+TEST_F(GigeOptionsTest, ForcesAnIpAddressOnlyIfItIsComplete) {
     const auto group =
         &find<QGroupBox>(*page, [](const QGroupBox& box) { return box.title() == "Force IP"; });
     auto& isOn = *group->findChild<QCheckBox*>();
@@ -117,7 +117,7 @@ TEST_F(GigeOptionsTest, AnAddressIsForcedOnceItIsComplete) {
     EXPECT_FALSE(isOn.isChecked());
 }
 
-TEST_F(GigeOptionsTest, AGroupThatIsSwitchedOffLeavesNothingOfItsOwnToApply) {
+TEST_F(GigeOptionsTest, DiscardsPendingSettingsOfDisabledGroups) {
     const auto groupOf = [this](const char* title) {
         return &find<QGroupBox>(*page, [=](const QGroupBox& box) { return box.title() == title; });
     };

@@ -16,7 +16,7 @@ namespace {
 constexpr int imageSize = 20'000;
 
 /// Behind a firewall: nothing comes to the socket.
-class PacketFilterTest : public StreamTest {
+class PacketFilterTest : public GigeStreamTest {
 protected:
     void SetUp() override {
         static const bool hasFolder = makeSocketFolder();
@@ -39,7 +39,7 @@ protected:
 
 } // namespace
 
-TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
+TEST_F(PacketFilterTest, ReceivesFramesBlockedByAFirewall) {
     setConfigText(services.config().displayName, "Peer");
     start(imageSize);
     ASSERT_TRUE(isFilterUsed());
@@ -66,7 +66,7 @@ TEST_F(PacketFilterTest, BringsWhatTheSocketDoesntHear) {
     EXPECT_TRUE(messages[1].startsWith("verbose|Camera has read 0.39 MB in ")) << messages[1].toStdString();
 }
 
-TEST_F(PacketFilterTest, IsLetGoWhenTheSocketHearsTheCameraFirst) {
+TEST_F(PacketFilterTest, ReleasesTheFilterIfTheSocketReceivesFrames) {
     start(imageSize);
     ASSERT_TRUE(isFilterUsed());
     camera().send(packets(1));
@@ -74,7 +74,7 @@ TEST_F(PacketFilterTest, IsLetGoWhenTheSocketHearsTheCameraFirst) {
     EXPECT_TRUE(waitFor([this] { return filter->ringsInUse() == 0; }));
 }
 
-TEST_F(PacketFilterTest, GetsItsRingBackEvenIfItIsSlow) {
+TEST_F(PacketFilterTest, ReleasesTheRingEvenIfTheServiceIsSlow) {
     start(imageSize);
     ASSERT_TRUE(isFilterUsed());
     filter->hang();
@@ -84,7 +84,7 @@ TEST_F(PacketFilterTest, GetsItsRingBackEvenIfItIsSlow) {
     EXPECT_TRUE(waitFor([this] { return filter->ringsInUse() == 0; }));
 }
 
-TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
+TEST_F(PacketFilterTest, FallsBackToTheSocketIfTheServiceExits) {
     start(imageSize);
     ASSERT_TRUE(isFilterUsed());
     filter->store(0, packets(1));
@@ -94,7 +94,7 @@ TEST_F(PacketFilterTest, MayEndWhileItIsNeeded) {
     EXPECT_EQ(takeImage(), testImage(imageSize, 2));
 }
 
-TEST_F(PacketFilterTest, HoldsUpNeitherPicturesNorAStopWhenItDoesntAnswer) {
+TEST_F(PacketFilterTest, DoesNotBlockIfTheServiceIsUnresponsive) {
     filter.reset();
     for (const bool hasPicture : {true, false}) {
         const int unresponsiveSocket = openFilterSocket();
@@ -114,7 +114,7 @@ TEST_F(PacketFilterTest, HoldsUpNeitherPicturesNorAStopWhenItDoesntAnswer) {
     unlink(PacketFilter::socketPath);
 }
 
-TEST_F(PacketFilterTest, MayHangWhileItIsNeeded) {
+TEST_F(PacketFilterTest, FallsBackToTheSocketIfTheServiceHangs) {
     for (const bool hasPicture : {true, false}) {
         start(imageSize);
         ASSERT_TRUE(isFilterUsed());
@@ -138,7 +138,7 @@ TEST_F(PacketFilterTest, MayHangWhileItIsNeeded) {
     }
 }
 
-TEST_F(PacketFilterTest, TellsWhyItCantBeUsed) {
+TEST_F(PacketFilterTest, ReportsWhyTheFilterCannotBeUsed) {
     using Status = GEVFilterInterfaceWrapper::Status;
     const auto keepWaiting = [](std::chrono::milliseconds) { return true; };
     EXPECT_EQ(GEVFilterInterfaceWrapper("00:00:00:00:00:01", "lo", keepWaiting).status(), Status::NoInstance);

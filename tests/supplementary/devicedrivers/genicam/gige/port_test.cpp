@@ -32,7 +32,7 @@ const Gvcp::Request firstRequest = Gvcp::request(Gvcp::Discovery, {});
 
 } // namespace
 
-TEST(Gvcp, IdsGoFromOneToTheLastAndAround) {
+TEST(Gvcp, RequestIdsStartAtOneAndSkipZero) {
     EXPECT_EQ(firstRequest.datagram.toHex(), "4211000200000001");
     std::uint16_t last = Gvcp::request(Gvcp::Discovery, {}).id;
     for (int count = 0; count < 0x10000; ++count) {
@@ -42,7 +42,7 @@ TEST(Gvcp, IdsGoFromOneToTheLastAndAround) {
     }
 }
 
-TEST_F(GigePortTest, AccessesGoOverTheWireAsTheStandardHasThem) {
+TEST_F(GigePortTest, SendsCommandsAsDefinedByTheStandard) {
     camera.set(CameraPeer::Text, 0x30313233);
     camera.set(CameraPeer::Text + 4, 0x34353637);
     camera.set(CameraPeer::Text + 8, 0x38394142);
@@ -72,7 +72,7 @@ TEST_F(GigePortTest, AccessesGoOverTheWireAsTheStandardHasThem) {
                                       "0000a0443478797a"));
 }
 
-TEST_F(GigePortTest, LongPiecesArriveWhole) {
+TEST_F(GigePortTest, ReadsAndWritesLongBlocks) {
     QByteArray description(3000, 0), expected = camera.memory(CameraPeer::Description + 2, 3000);
     port.read(description.data(), CameraPeer::Description + 2, 3000);
     EXPECT_EQ(description, expected);
@@ -81,7 +81,7 @@ TEST_F(GigePortTest, LongPiecesArriveWhole) {
     EXPECT_EQ(camera.memory(CameraPeer::Description + 2, 3000), expected);
 }
 
-TEST_F(GigePortTest, AfterALateAnswerTheNextOnesAreRight) {
+TEST_F(GigePortTest, ReadsCorrectValuesAfterALateResponse) {
     camera.nextDelay = 1200ms;
     EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), GenICam_3_1::NoResponseException);
     EXPECT_GT(port.unresponsiveTime(), 0ms);
@@ -94,20 +94,20 @@ TEST_F(GigePortTest, AfterALateAnswerTheNextOnesAreRight) {
     EXPECT_EQ(port.unresponsiveTime(), 0ms);
 }
 
-TEST_F(GigePortTest, ACameraThatTellsHowSlowItIsIsWaitedFor) {
+TEST_F(GigePortTest, UsesTheTimeoutDeclaredByTheCamera) {
     camera.set(GigeRegister::PendingTimeout, 1500);
     port.readPendingTimeout();
     camera.nextDelay = 1300ms;
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 }
 
-TEST_F(GigePortTest, ACameraThatAnnouncesADelayIsWaitedFor) {
+TEST_F(GigePortTest, KeepsWaitingAfterAPendingAcknowledge) {
     camera.nextDelay = 400ms;
     camera.sendsPendingAcknowledge = true;
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 }
 
-TEST_F(GigePortTest, WhoeverStopsTheCameraWaitsForNoDelay) {
+TEST_F(GigePortTest, EndsAPendingWaitWhenTheCameraIsStopped) {
     using Action = void (*)(GigePort&);
     for (const Action action : {Action([](GigePort& port) { port.endWait(); }),
                                 Action([](GigePort& port) { port.setWaitForAcknowledge(false); }),
@@ -127,7 +127,7 @@ TEST_F(GigePortTest, WhoeverStopsTheCameraWaitsForNoDelay) {
     }
 }
 
-TEST_F(GigePortTest, AnImpatientPortWaitsForNoLaterDelayEither) {
+TEST_F(GigePortTest, IgnoresPendingAcknowledgesIfWaitingIsDisabled) {
     port.setWaitForAcknowledge(false);
     camera.nextDelay = 700ms;
     camera.sendsPendingAcknowledge = true;
@@ -143,7 +143,7 @@ TEST_F(GigePortTest, AnImpatientPortWaitsForNoLaterDelayEither) {
 }
 
 /// One that allows itself long answers is waited for otherwise.
-TEST_F(GigePortTest, InHasteTheRunningCommandEndsSoonToo) {
+TEST_F(GigePortTest, FailFastShortensTheRunningCommand) {
     camera.set(GigeRegister::PendingTimeout, 5000);
     port.readPendingTimeout();
     camera.isUnresponsive = true;
@@ -160,7 +160,7 @@ TEST_F(GigePortTest, InHasteTheRunningCommandEndsSoonToo) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
 }
 
-TEST_F(GigePortTest, InHasteASlowCameraHasTheLaterCommandsAllTheSame) {
+TEST_F(GigePortTest, FailFastStillSendsLaterCommands) {
     camera.nextDelay = 1200ms;
     {
         const GigePort::FailFast failFast(port);
@@ -171,7 +171,7 @@ TEST_F(GigePortTest, InHasteASlowCameraHasTheLaterCommandsAllTheSame) {
     EXPECT_TRUE(waitFor([&] { return camera.get(GigeRegister::HeartbeatTimeout) == 5000; }));
 }
 
-TEST_F(GigePortTest, InHasteASilentCameraIsWaitedForOnce) {
+TEST_F(GigePortTest, FailFastWaitsOnlyOnceForAnUnresponsiveCamera) {
     camera.isUnresponsive = true;
     const auto timeFailedRead = [&] {
         const auto begin = std::chrono::steady_clock::now();
@@ -188,7 +188,7 @@ TEST_F(GigePortTest, InHasteASilentCameraIsWaitedForOnce) {
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 3000u);
 }
 
-TEST_F(GigePortTest, RefusalsAreToldFromSilence) {
+TEST_F(GigePortTest, DistinguishesRejectionsFromMissingResponses) {
     services.beVerbose();
     camera.nextErrorStatus = 0x8001;
     EXPECT_THROW(GigeRegister::read(port, GigeRegister::HeartbeatTimeout),

@@ -29,7 +29,7 @@ QString shown(const QWidget& page, const QString& label) {
     return box->text() + ' ' + box->parentWidget()->findChildren<QLabel*>().last()->text();
 }
 
-TEST(TheSimulatedCamera, HasItsFeaturesOnThePages) {
+TEST(FeaturePages, ShowsTheFeaturesOfASimulatedCamera) {
     if (const QByteArray& problem = CameraNetwork::instance()->problem(); !problem.isEmpty())
         GTEST_SKIP() << "Not tested: " << problem.constData();
     TestServices services;

@@ -193,11 +193,11 @@ const Journey journeys[] = {
     {"Nonsense", withNonsense, {1}, 0},
 };
 
-class JourneyTest : public StreamTest, public testing::WithParamInterface<Journey> {};
+class PacketSequenceTest : public GigeStreamTest, public testing::WithParamInterface<Journey> {};
 
 } // namespace
 
-TEST_P(JourneyTest, GivesWholeImagesAndCountsTheOthers) {
+TEST_P(PacketSequenceTest, DeliversCompleteFramesAndCountsLostOnes) {
     start(imageSize);
     camera().send(GetParam().packets());
     for (const std::uint64_t id : GetParam().arriving)
@@ -220,12 +220,12 @@ TEST_P(JourneyTest, GivesWholeImagesAndCountsTheOthers) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, JourneyTest, testing::ValuesIn(journeys),
+INSTANTIATE_TEST_SUITE_P(, PacketSequenceTest, testing::ValuesIn(journeys),
                          [](const auto& test) { return std::string(test.param.name); });
 
 /// Many packets at once are received where they belong: any that lands elsewhere must be moved, without
 /// harm to the others.
-TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
+TEST_F(GigeStreamTest, AssemblesFramesFromReorderedPackets) {
     constexpr int images = 61, size = 100'000, reach = 9;
     std::mt19937 random(7);
     start(size);
@@ -252,7 +252,7 @@ TEST_F(StreamTest, MixedUpPacketsEndWhereTheyBelong) {
                 StartsWith("Frame drops during acquisition.|Dropped 6 frames."));
 }
 
-TEST_F(StreamTest, TellsTheCameraWhereToSendAndHearsNobodyElse) {
+TEST_F(GigeStreamTest, SetsTheStreamDestinationAndIgnoresOtherSenders) {
     settings.packetSize = 1400;
     start(imageSize);
     EXPECT_EQ(get(GigeRegister::StreamDestination), 0x7F000004u);
@@ -276,14 +276,14 @@ TEST_F(StreamTest, TellsTheCameraWhereToSendAndHearsNobodyElse) {
     other.wait();
 }
 
-TEST_F(StreamTest, GreetsTheCameraThroughFirewalls) {
+TEST_F(GigeStreamTest, SendsAPacketToTheCameraToOpenFirewalls) {
     PacketSender camera(connection.camera, connection.interfaceAddress, 57979);
     registers->set(GigeRegister::StreamSourcePort, qToBigEndian(std::uint32_t(camera.port())));
     start(imageSize);
     EXPECT_TRUE(waitFor([&] { return camera.takeGreetings() == 1; }));
 }
 
-TEST_F(StreamTest, HearsWhatACameraSendsToAGroup) {
+TEST_F(GigeStreamTest, ReceivesMulticastFrames) {
     settings.multicastEnabled = true;
     setConfigText(settings.multicastAddress, "239.1.2.3");
     settings.multicastPort = 60007;
@@ -295,7 +295,7 @@ TEST_F(StreamTest, HearsWhatACameraSendsToAGroup) {
 }
 
 /// Also when the computer comes to it late.
-TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
+TEST_F(GigeStreamTest, TimestampsFramesWhenTheirTrailerArrives) {
     start(imageSize);
     services.responseTime = 50ms;
     camera().send(packetsOf(block(1)));
@@ -311,7 +311,7 @@ TEST_F(StreamTest, AFramesTimeIsItsTrailersArrival) {
 }
 
 /// The live picture and a step back go by their times.
-TEST_F(StreamTest, NoTwoFramesShareATimeWhenTheClockIsSetBackALittle) {
+TEST_F(GigeStreamTest, KeepsTimestampsIncreasingIfTheClockIsSetBack) {
     start(imageSize);
     Common::Timestamp last;
     for (const std::uint64_t id : {1, 2, 3}) {
@@ -324,7 +324,7 @@ TEST_F(StreamTest, NoTwoFramesShareATimeWhenTheClockIsSetBackALittle) {
     }
 }
 
-TEST_F(StreamTest, KeepsTheLatestFramesOfADriverThatWantsNoMore) {
+TEST_F(GigeStreamTest, KeepsOnlyTheLatestFramesIfTheQueueIsLimited) {
     stream->setHandOverOptions({.maxWaitingFrames = 10});
     start(imageSize);
     PacketSender camera = this->camera();
@@ -337,7 +337,7 @@ TEST_F(StreamTest, KeepsTheLatestFramesOfADriverThatWantsNoMore) {
     EXPECT_TRUE(stream->handedOverEmpty());
 }
 
-TEST_F(StreamTest, FillsTheHostsBuffersInTurn) {
+TEST_F(GigeStreamTest, FillsHostBuffersInTurn) {
     constexpr int count = 10, written = 8;
     std::vector<QByteArray> storage(count, QByteArray(imageSize, 0));
     std::vector<void*> buffers;
@@ -365,7 +365,7 @@ TEST_F(StreamTest, FillsTheHostsBuffersInTurn) {
 }
 
 /// The program's pictures have none.
-TEST_F(StreamTest, RowsComeWithoutTheCamerasPadding) {
+TEST_F(GigeStreamTest, RemovesRowPadding) {
     constexpr int rows = 50, row = 60, padding = 4;
     const QByteArray image = testImage(rows * row);
     QByteArray padded;
@@ -389,7 +389,7 @@ TEST_F(StreamTest, RowsComeWithoutTheCamerasPadding) {
     EXPECT_EQ(buffers[0], image);
 }
 
-TEST_F(StreamTest, DeliversImagesThatTheCameraEndsEarly) {
+TEST_F(GigeStreamTest, DeliversFramesThatTheCameraEndsEarly) {
     constexpr int rows = 50, row = 60;
     for (const int padding : {0, 4}) {
         SCOPED_TRACE(padding);
@@ -452,7 +452,7 @@ TEST_F(StreamTest, DeliversImagesThatTheCameraEndsEarly) {
 }
 
 /// Its padding may change between two pictures: what is cleared of the first one ends with it.
-TEST(AnIncompleteImage, KeepsToItsRoom) {
+TEST(ImageAssembler, ClearsMissingDataOnlyWithinTheImage) {
     struct BufferReceiver : ImageAssembler::Receiver {
         QByteArray bytes = QByteArray(2 * imageSize, 'x');
         std::uint8_t* beginImage(const RowPadding&) override {
@@ -477,7 +477,7 @@ TEST(AnIncompleteImage, KeepsToItsRoom) {
               testImage(imageSize).left(2 * payload) + QByteArray(300, 0) + QByteArray(imageSize, 'x'));
 }
 
-TEST_F(StreamTest, PicturesThatNeverComeWholeAreExplained) {
+TEST_F(GigeStreamTest, ExplainsWhyNoFrameIsComplete) {
     constexpr int payloadTypeAt = GvspHeader::plainSize + 3;
     constexpr char image = 1, multiPart = 10;
     for (const auto& [payloadType, reason] : {std::pair(image, "Packets get lost on the network"),
@@ -497,7 +497,7 @@ TEST_F(StreamTest, PicturesThatNeverComeWholeAreExplained) {
     }
 }
 
-TEST_F(StreamTest, WithoutMemoryTheOldestFramesGo) {
+TEST_F(GigeStreamTest, DropsTheOldestFramesWhenMemoryRunsOut) {
     start(imageSize);
     services.hasMemory = false;
     PacketSender camera = this->camera();
@@ -512,7 +512,7 @@ TEST_F(StreamTest, WithoutMemoryTheOldestFramesGo) {
               "memory left for 3 of them.");
 }
 
-TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
+TEST_F(GigeStreamTest, ReportsMissingFramesOnceAndStopsQuickly) {
     start(imageSize);
     EXPECT_TRUE(takeImage().isEmpty());
     ASSERT_TRUE(waitFor([&] { return services.messageCount == 1; }));
@@ -536,7 +536,7 @@ TEST_F(StreamTest, ASilentCameraIsToldOnceAndKeepsNobodyWaiting) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
 }
 
-TEST_F(StreamTest, ALostCameraCanBeStopped) {
+TEST_F(GigeStreamTest, StopsEvenIfTheCameraIsUnresponsive) {
     start(imageSize);
     registers->behavior = MemoryPort::Unresponsive;
     stop();

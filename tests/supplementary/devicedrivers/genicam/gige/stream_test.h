@@ -13,7 +13,7 @@
 #include <thread>
 
 /// A stream between two addresses of this computer, and the registers of its camera.
-class StreamTest : public testing::Test {
+class GigeStreamTest : public testing::Test {
 protected:
     class Services : public TestServices {
     public:
@@ -49,8 +49,8 @@ protected:
     const std::shared_ptr<GigeStream> stream = std::make_shared<GigeStream>(registers, connection, services);
     std::unique_ptr<GenicamGrabberThread> grabber;
 
-    StreamTest() { settings.logFrameDrops = true; }
-    ~StreamTest() override { stop(); }
+    GigeStreamTest() { settings.logFrameDrops = true; }
+    ~GigeStreamTest() override { stop(); }
 
     std::uint32_t get(GigeRegister::Address address) const {
         return qFromBigEndian(registers->get<std::uint32_t>(address));

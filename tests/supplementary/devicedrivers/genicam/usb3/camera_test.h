@@ -12,14 +12,14 @@
 #include <memory>
 
 /// One camera, plugged in: "U3V01" with 2,000,000 pixels.
-class Usb3Test : public testing::Test {
+class Usb3CameraTest : public testing::Test {
 protected:
     static constexpr std::uint32_t width = 2000, height = 1000;
     static constexpr std::size_t pictureSize = width * height;
     using Fault = SimulatedCamera::Fault;
 
-    Usb3Test() { bus().plug(device); }
-    ~Usb3Test() override {
+    Usb3CameraTest() { bus().plug(device); }
+    ~Usb3CameraTest() override {
         manager.reset();
         for (const auto& function : {device, other})
             if (function)

@@ -8,7 +8,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
+TEST_F(Usb3CameraTest, IdentifiesCamerasByTheirSerialNumber) {
     other = std::make_shared<SimulatedCamera>("U3V02", 64, 48);
     bus().plug(other);
     QStringList names;
@@ -34,7 +34,7 @@ TEST_F(Usb3Test, ListsAndConnectsCamerasByTheirSerialNumber) {
     EXPECT_TRUE(second.connectCamera("U3V02", nullptr));
 }
 
-TEST_F(Usb3Test, NamesTheCameraThatWasChosenThoughItCantBeConnected) {
+TEST_F(Usb3CameraTest, RemembersTheSelectedCameraIfItCannotConnect) {
     other = std::make_shared<SimulatedCamera>("U3V02", 64, 48);
     bus().plug(other);
     manager->deviceList();
@@ -45,7 +45,7 @@ TEST_F(Usb3Test, NamesTheCameraThatWasChosenThoughItCantBeConnected) {
     EXPECT_STREQ(services.config().displayName, "Test Camera U3V02");
 }
 
-TEST_F(Usb3Test, ReturnsUnderAnotherAddress) {
+TEST_F(Usb3CameraTest, ReconnectsUnderAnotherUsbAddress) {
     ASSERT_TRUE(connect());
     ASSERT_TRUE(arm());
     EXPECT_EQ(nextBlock(), 0);
@@ -68,7 +68,7 @@ TEST_F(Usb3Test, ReturnsUnderAnotherAddress) {
     EXPECT_EQ(disconnects, 1);
 }
 
-TEST_F(Usb3Test, ReplacesTheDeviceOfACameraThatWasPluggedInAnewBetweenTwoLooks) {
+TEST_F(Usb3CameraTest, ReconnectsACameraRepluggedBetweenTwoSearches) {
     ASSERT_TRUE(connect());
     bus().unplug(device);
     bus().plug(device);
@@ -79,7 +79,7 @@ TEST_F(Usb3Test, ReplacesTheDeviceOfACameraThatWasPluggedInAnewBetweenTwoLooks) 
     EXPECT_EQ(nextBlock(), 0);
 }
 
-TEST_F(Usb3Test, OutlivesALooseContact) {
+TEST_F(Usb3CameraTest, SurvivesALooseConnection) {
     std::atomic<bool> isLoose = true;
     std::thread contact([&] {
         std::mt19937 random(7);
@@ -111,7 +111,7 @@ TEST_F(Usb3Test, OutlivesALooseContact) {
     EXPECT_EQ(nextBlock(), 0);
 }
 
-TEST_F(Usb3Test, EndsWhatAVanishedProgramHasLeft) {
+TEST_F(Usb3CameraTest, StopsAStreamLeftRunningByACrashedProgram) {
     device->set<std::uint32_t>(SimulatedCamera::AcquisitionStart, 1);
     device->set<std::uint32_t>(SimulatedCamera::TransportLocked, 1);
     ASSERT_TRUE(connect());
@@ -131,14 +131,14 @@ TEST_F(Usb3Test, EndsWhatAVanishedProgramHasLeft) {
         EXPECT_EQ(nextBlock(), block);
 }
 
-TEST_F(Usb3Test, TellsWhichCameraMayNotBeOpened) {
+TEST_F(Usb3CameraTest, ReportsMissingPermissionToOpenACamera) {
     device->mayBeOpened = false;
     EXPECT_EQ(manager->deviceList(), QStringList());
     EXPECT_EQ(manager->deviceList(), QStringList());
     EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("It is the USB device 1209:0001 on bus 2.")));
 }
 
-TEST_F(Usb3Test, TellsThatAnotherProgramUsesTheCamera) {
+TEST_F(Usb3CameraTest, ReportsThatAnotherProgramUsesTheCamera) {
     USBDeviceManager devices(services);
     devices.enumerateDeviceList();
     const auto held = devices.device("U3V01");
@@ -150,7 +150,7 @@ TEST_F(Usb3Test, TellsThatAnotherProgramUsesTheCamera) {
     EXPECT_THAT(takeMessages(), ElementsAre(HasSubstr("Another program uses the camera.")));
 }
 
-TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {
+TEST_F(Usb3CameraTest, UpdatesFeaturesFromCameraEvents) {
     settings.enableEvents = true;
     const GenicamCameraHandle camera = connect();
     ASSERT_TRUE(camera);
@@ -173,7 +173,7 @@ TEST_F(Usb3Test, BringsTheCamerasEventsToItsFeatures) {
     EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::Events), 0);
 }
 
-TEST_F(Usb3Test, StopsListeningToEventsRightAfterItBegan) {
+TEST_F(Usb3CameraTest, StopsReceivingEventsRightAfterStarting) {
     USBDeviceManager devices(services);
     devices.enumerateDeviceList();
     const auto port = std::make_shared<U3VPort>(devices.device("U3V01"));
@@ -183,7 +183,7 @@ TEST_F(Usb3Test, StopsListeningToEventsRightAfterItBegan) {
         U3VEvents(port, *nodes, services);
 }
 
-TEST_F(Usb3Test, ExposesLongerWhileTheStreamStarts) {
+TEST_F(Usb3CameraTest, IncreasesTheExposureWhileTheStreamStarts) {
     settings.forceExposure = true;
     ASSERT_TRUE(connect());
     ASSERT_TRUE(arm());
@@ -191,7 +191,7 @@ TEST_F(Usb3Test, ExposesLongerWhileTheStreamStarts) {
     EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::ExposureTime), 500);
 }
 
-TEST_F(Usb3Test, AppliesSettingsAndTellsTheHost) {
+TEST_F(Usb3CameraTest, AppliesSettingsAndNotifiesTheHost) {
     ASSERT_TRUE(connect());
     U3VConfig wanted;
     wanted.maxQueuedTransfers = 5;
@@ -207,7 +207,7 @@ TEST_F(Usb3Test, AppliesSettingsAndTellsTheHost) {
     EXPECT_EQ(settings.maxQueuedTransfers, 5);
 }
 
-TEST_F(Usb3Test, ShowsAndClearsTheHaltOfTheStream) {
+TEST_F(Usb3CameraTest, ReportsSetsAndClearsTheEndpointHalt) {
     ASSERT_TRUE(connect());
     services.takeMessages();
     manager->onGetHaltStatus("U3V01");

@@ -11,7 +11,7 @@ using GenICam_3_1::RequestRejectedException;
 using testing::ElementsAre;
 using testing::FieldsAre;
 
-class Usb3PortTest : public Usb3Test {
+class Usb3PortTest : public Usb3CameraTest {
 protected:
     Usb3PortTest() {
         devices.enumerateDeviceList();
@@ -28,7 +28,7 @@ protected:
     std::unique_ptr<U3VPort> port;
 };
 
-TEST_F(Usb3PortTest, MovesMemoryInPiecesThatFitIntoTheCamerasCommands) {
+TEST_F(Usb3PortTest, SplitsTransfersToFitTheCamerasCommandSize) {
     constexpr std::uint16_t read = 0x0800, write = 0x0802;
     std::vector<std::uint8_t> written(2048), found(2048);
     std::iota(written.begin(), written.end(), 7);
@@ -43,7 +43,7 @@ TEST_F(Usb3PortTest, MovesMemoryInPiecesThatFitIntoTheCamerasCommands) {
     EXPECT_EQ(found, written);
 }
 
-TEST_F(Usb3PortTest, AsksForNoMoreThanACommandCanSay) {
+TEST_F(Usb3PortTest, LimitsReadsToWhatACommandCanRequest) {
     constexpr std::uint32_t mebibyte = 1 << 20;
     device->set(SimulatedCamera::Technology + 0x14, mebibyte);
     U3VPort largeTransferPort(port->device());
@@ -52,7 +52,7 @@ TEST_F(Usb3PortTest, AsksForNoMoreThanACommandCanSay) {
     EXPECT_EQ(found[0], '<');
 }
 
-TEST_F(Usb3PortTest, WaitsForACameraThatNeedsTimeAndPassesOverLateAnswers) {
+TEST_F(Usb3PortTest, WaitsForPendingAndSkipsLateAcknowledges) {
     device->pendingAcknowledges = 12;
     device->lateAcknowledges = 2;
     EXPECT_EQ(readWord(), width);
@@ -62,7 +62,7 @@ TEST_F(Usb3PortTest, WaitsForACameraThatNeedsTimeAndPassesOverLateAnswers) {
     EXPECT_EQ(readWord(), width);
 }
 
-TEST_F(Usb3PortTest, TellsRefusalFromLoss) {
+TEST_F(Usb3PortTest, DistinguishesRejectionFromDisconnection) {
     device->rejectsCommands = true;
     EXPECT_THROW(readWord(), RequestRejectedException);
     EXPECT_THROW(port->write("abcd", SimulatedCamera::Memory, 4), RequestRejectedException);
@@ -74,7 +74,7 @@ TEST_F(Usb3PortTest, TellsRefusalFromLoss) {
     EXPECT_THROW(readWord(), NoResponseException);
 }
 
-TEST_F(Usb3PortTest, SharesTheCameraWithOtherPrograms) {
+TEST_F(Usb3PortTest, WorksWhileOtherProgramsSearchForCameras) {
     USBDeviceManager otherProgram(services);
     std::atomic<bool> isEnding = false;
     std::thread searches([&] {
@@ -87,7 +87,7 @@ TEST_F(Usb3PortTest, SharesTheCameraWithOtherPrograms) {
     searches.join();
 }
 
-TEST(TransferLayoutTest, CutsThePayload) {
+TEST(U3VTransferLayout, SplitsThePayloadIntoTransfers) {
     const auto layout = U3VTransferLayout::forPayload(1'000'000, 65536, 512);
     EXPECT_EQ(layout.transferSize, 65536);
     EXPECT_EQ(layout.transferCount, 15);

@@ -6,7 +6,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-class Usb3StreamTest : public Usb3Test {
+class Usb3StreamTest : public Usb3CameraTest {
 protected:
     /// Of the stream's registers.
     static constexpr int requiredPayload = 0x08;
@@ -63,7 +63,7 @@ protected:
     }
 };
 
-TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
+TEST_F(Usb3StreamTest, DeliversEveryFrameUntilStopped) {
     start();
     for (int run = 0; run < 2; ++run) {
         for (int block = 0; block < 20; ++block) {
@@ -80,7 +80,7 @@ TEST_F(Usb3StreamTest, DeliversEveryPictureUntilItIsStopped) {
     }
 }
 
-TEST_F(Usb3StreamTest, LeavesOutWhatTheCameraPadsItsRowsWith) {
+TEST_F(Usb3StreamTest, RemovesRowPadding) {
     constexpr std::uint32_t padding = 8, row = width - padding;
     device->rowPadding = padding;
     ASSERT_TRUE(connect());
@@ -94,7 +94,7 @@ TEST_F(Usb3StreamTest, LeavesOutWhatTheCameraPadsItsRowsWith) {
         ASSERT_EQ(pixels[i * row + 5], SimulatedCamera::pixel(pixels[0], i * width + 5)) << i;
 }
 
-TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
+TEST_F(Usb3StreamTest, SplitsFramesIntoTransfersOfTheConfiguredSize) {
     settings.maxTransferSizeEnabled = true;
     settings.transferSize = 262'144;
     // Only the last transfer of a picture may be.
@@ -110,7 +110,7 @@ TEST_F(Usb3StreamTest, CutsPicturesIntoTransfersOfTheChosenSize) {
     }
 }
 
-TEST_F(Usb3StreamTest, CountsWhatIsLost) {
+TEST_F(Usb3StreamTest, CountsDroppedFrames) {
     device->faults = {{2, Fault::Missing}, {3, Fault::Missing}, {5, Fault::Cut}, {6, Fault::Overflow}};
     start();
     EXPECT_THAT(nextBlocks(5), ElementsAre(0, 1, 4, 7, 8));
@@ -119,7 +119,7 @@ TEST_F(Usb3StreamTest, CountsWhatIsLost) {
     EXPECT_THAT(messages, Contains(HasSubstr("4 frame(s) dropped during streaming.")));
 }
 
-TEST_F(Usb3StreamTest, DeliversPicturesThatTheCameraEndsEarly) {
+TEST_F(Usb3StreamTest, DeliversFramesThatTheCameraEndsEarly) {
     device->faults = {{1, Fault::EndsEarly}, {2, Fault::EndsEarlyWithChunkData}};
     start();
     EXPECT_EQ(nextBlock(), 0);
@@ -151,7 +151,7 @@ TEST_F(Usb3StreamTest, DeliversPicturesThatTheCameraEndsEarly) {
     EXPECT_THAT(stopAndTakeMessages(), ElementsAre());
 }
 
-TEST_F(Usb3StreamTest, StartsAnewAfterAStall) {
+TEST_F(Usb3StreamTest, RestartsAfterAStall) {
     device->faults = {{2, Fault::Halt}, {4, Fault::WithoutPayload}};
     start();
     // The second halt comes after the first new start.
@@ -163,7 +163,7 @@ TEST_F(Usb3StreamTest, StartsAnewAfterAStall) {
 }
 
 /// Each picture fills its transfers.
-TEST_F(Usb3StreamTest, LivesWithTheHabitsOfSoldCameras) {
+TEST_F(Usb3StreamTest, SupportsTheQuirksOfRealCameras) {
     constexpr std::uint32_t columns = 640, rows = 480;
     using Habit = SimulatedCamera::Habit;
     const std::vector<std::vector<Habit>> cameras = {{},
@@ -188,7 +188,7 @@ TEST_F(Usb3StreamTest, LivesWithTheHabitsOfSoldCameras) {
     }
 }
 
-TEST_F(Usb3StreamTest, LearnsAnewHowMuchACameraSendsOfLargerPictures) {
+TEST_F(Usb3StreamTest, RelearnsTheTransferSizeForLargerFrames) {
     constexpr std::uint32_t columns = 640, rows = 480;
     other = std::make_shared<SimulatedCamera>("U3V02", columns, rows);
     other->learn(SimulatedCamera::Habit::AnnouncesTwice);
@@ -201,7 +201,7 @@ TEST_F(Usb3StreamTest, LearnsAnewHowMuchACameraSendsOfLargerPictures) {
     }
 }
 
-TEST_F(Usb3StreamTest, StopsWhileItStartsAnew) {
+TEST_F(Usb3StreamTest, StopsWhileWaitingToRestart) {
     settings.stallRecoveryDelay = 60'000;
     device->faults = {{0, Fault::Halt}};
     start();
@@ -212,7 +212,7 @@ TEST_F(Usb3StreamTest, StopsWhileItStartsAnew) {
     EXPECT_EQ(nextBlock(), 0);
 }
 
-TEST_F(Usb3StreamTest, MakesDoWithTheSystemsRoomForTransfers) {
+TEST_F(Usb3StreamTest, AdaptsToTheSystemsUsbMemoryLimit) {
     bus().transferMemoryLimit = 5 << 20;
     start();
     for (int block = 0; block < 20; ++block)
@@ -225,7 +225,7 @@ TEST_F(Usb3StreamTest, MakesDoWithTheSystemsRoomForTransfers) {
     bus().transferMemoryLimit = 16 << 20;
 }
 
-TEST_F(Usb3StreamTest, StartsNoCameraThatWouldSendLessThanAPicture) {
+TEST_F(Usb3StreamTest, DoesNotStartIfTheCameraWouldSendPartialFrames) {
     ASSERT_TRUE(connect());
     device->maxTransferSize = pictureSize / 2;
     try {
@@ -243,7 +243,7 @@ TEST_F(Usb3StreamTest, StartsNoCameraThatWouldSendLessThanAPicture) {
     EXPECT_EQ(nextBlock(), 0);
 }
 
-TEST_F(Usb3StreamTest, StopsWhenMemoryWasRefused) {
+TEST_F(Usb3StreamTest, CanStartAgainAfterAFailedAllocation) {
     ASSERT_TRUE(connect());
     constexpr std::uint64_t tooMuchForABuffer = (1ull << 31) - 2048;
     device->set(SimulatedCamera::Stream + requiredPayload, tooMuchForABuffer);
@@ -253,7 +253,7 @@ TEST_F(Usb3StreamTest, StopsWhenMemoryWasRefused) {
     EXPECT_EQ(nextBlock(), 0);
 }
 
-TEST_F(Usb3StreamTest, LeavesOtherCamerasSomeOfTheRoomForTransfers) {
+TEST_F(Usb3StreamTest, LeavesTransferMemoryForOtherCameras) {
     constexpr std::size_t before = 16 << 20, maxBytesInFlight = 128 << 20;
     bus().transferMemoryLimit = 1 << 30;
     settings.maxQueuedTransfers = 1'000'000;
@@ -270,7 +270,7 @@ TEST_F(Usb3StreamTest, LeavesOtherCamerasSomeOfTheRoomForTransfers) {
     bus().transferMemoryLimit = before;
 }
 
-TEST_F(Usb3StreamTest, TakesTheCamerasTimeWhereThatIsWanted) {
+TEST_F(Usb3StreamTest, UsesCameraTimestampsIfConfigured) {
     settings.useCameraTimestamp = true;
     start();
     constexpr std::int64_t ticksOfBlock = SimulatedCamera::nanosecondsOfBlock / 100;
@@ -279,7 +279,7 @@ TEST_F(Usb3StreamTest, TakesTheCamerasTimeWhereThatIsWanted) {
                   std::int64_t(services.hostTime()) + block * ticksOfBlock);
 }
 
-TEST_F(Usb3StreamTest, FillsTheHostsBuffersInTurn) {
+TEST_F(Usb3StreamTest, FillsHostBuffersInTurn) {
     constexpr int count = 10, written = count - 2;
     std::vector<std::vector<std::uint8_t>> buffers(count, std::vector<std::uint8_t>(pictureSize));
     std::array<void*, count> hostBuffers;

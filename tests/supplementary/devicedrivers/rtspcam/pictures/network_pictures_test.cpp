@@ -47,9 +47,9 @@ std::unique_ptr<StreamingDevice> open(const TestNetworkCamera& camera) {
 }
 
 /// All that a picture passes, up to the program's own pixels.
-class NetworkPictures : public testing::TestWithParam<Expected> {};
+class NetworkCameraColorsTest : public testing::TestWithParam<Expected> {};
 
-TEST_P(NetworkPictures, HaveTheirColors) {
+TEST_P(NetworkCameraColorsTest, DecodesFramesWithTheCorrectColors) {
     const TestNetworkCamera camera(QStringList{"--password", "pw 1"} + GetParam().camera);
     const auto device = open(camera);
     CompressionFilter recording(0, "ccdata.dll", nullptr);
@@ -76,7 +76,7 @@ TEST_P(NetworkPictures, HaveTheirColors) {
     device->endRecord();
 }
 
-INSTANTIATE_TEST_SUITE_P(, NetworkPictures,
+INSTANTIATE_TEST_SUITE_P(, NetworkCameraColorsTest,
                          testing::Values(Expected{{"--authentication", "basic"}, {255, 0, 0}, 9},
                                          Expected{
                                              {"--payloader", "aggregate-mode=zero-latency"}, {255, 0, 0}, 9},
@@ -84,7 +84,7 @@ INSTANTIATE_TEST_SUITE_P(, NetworkPictures,
                                          Expected{{"--pattern", "black"}, {0, 0, 0}, 2},
                                          Expected{{"--codec", "jpeg"}, {238, 14, 13}, 3}));
 
-TEST(NetworkCamera, ShowsPicturesThroughAFirewallThatLetsInOnlyReplies) {
+TEST(NetworkCamera, DeliversFramesIfAFirewallAllowsOnlyReplies) {
     const bool isPossible =
         network.problem().isEmpty() && network.runAtCameraSide("ip address add 10.78.0.2/24 dev ve1") &&
         std::system("nft 'table inet closed { chain arriving { type filter hook input priority 0; "
@@ -98,12 +98,12 @@ TEST(NetworkCamera, ShowsPicturesThroughAFirewallThatLetsInOnlyReplies) {
         ASSERT_TRUE(device->recordFrame(false)) << number;
 }
 
-class NetworkRecording : public OperationsTest {
+class NetworkCameraRecordingTest : public OperationsTest {
 protected:
-    NetworkRecording() { formatName = Ostrel::ExportFilterManager::nativeFormatName(); }
+    NetworkCameraRecordingTest() { formatName = Ostrel::ExportFilterManager::nativeFormatName(); }
 };
 
-TEST_F(NetworkRecording, IsReviewedBackwardsPictureByPicture) {
+TEST_F(NetworkCameraRecordingTest, ReviewsFramesInReverseOrder) {
     const TestNetworkCamera camera({"--pattern", "0", "--gop", "40"});
     application->cameraManager()->insertCamera(Ostrel::newCameraSettings("Gate", *open(camera)), 10);
     displays->selected.insert(10);

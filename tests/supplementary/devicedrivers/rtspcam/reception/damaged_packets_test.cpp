@@ -7,7 +7,7 @@
 namespace {
 
 /// What a camera, or somebody else, may send to the port; for AddressSanitizer above all.
-TEST(Reception, SurvivesAnyPackets) {
+TEST(Depacketizer, SurvivesDamagedPackets) {
     const QByteArray payloads[] = {
         "\x65key frame",
         "\x41picture",

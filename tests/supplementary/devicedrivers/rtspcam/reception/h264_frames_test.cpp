@@ -45,7 +45,7 @@ std::vector<Frame> begin(Depacketizer& depacketizer, SentPackets& camera) {
     return frames;
 }
 
-TEST(H264Reception, PutsPicturesTogetherHoweverTheyArePacked) {
+TEST(H264Depacketizer, AssemblesFramesFromAllPacketTypes) {
     const QByteArray picture = startCode + slice + startCode + otherSlice;
     const std::vector<std::vector<QByteArray>> packings = {
         {slice, otherSlice},
@@ -69,7 +69,7 @@ TEST(H264Reception, PutsPicturesTogetherHoweverTheyArePacked) {
 }
 
 /// As some servers do: that a picture goes on shows in the slice behind the mark.
-TEST(H264Reception, PutsPicturesTogetherWhoseSlicesAreMarked) {
+TEST(H264Depacketizer, AssemblesFramesWithAMarkerBitOnEverySlice) {
     constexpr bool marked = true, lost = true;
     struct Sent {
         QByteArray payload;
@@ -156,7 +156,7 @@ TEST(H264Reception, PutsPicturesTogetherWhoseSlicesAreMarked) {
     }
 }
 
-TEST(H264Reception, BeginsWithAKeyFrameThatCanBeDecoded) {
+TEST(H264Depacketizer, StartsWithADecodableKeyFrame) {
     SentPackets camera;
     const auto send = [&](const QByteArray& payload) {
         camera.timestamp += 3600;
@@ -179,7 +179,7 @@ TEST(H264Reception, BeginsWithAKeyFrameThatCanBeDecoded) {
     EXPECT_TRUE(framesOf(allKeyFrames, {send(slice)}).at(0).isKeyFrame);
 }
 
-TEST(H264Reception, PrefersTheParameterSetsOfTheStreamOnceBothHaveCome) {
+TEST(H264Depacketizer, PrefersParameterSetsFromTheStreamOnceComplete) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     const auto keyFrameAfter = [&](const QByteArray& payload) {
@@ -193,7 +193,7 @@ TEST(H264Reception, PrefersTheParameterSetsOfTheStreamOnceBothHaveCome) {
     EXPECT_EQ(frame.pictureParameters, "AAAAAWjLjLIAAAAB");
 }
 
-TEST(H264Reception, KeepsOnePictureSetOfEachNumber) {
+TEST(H264Depacketizer, KeepsTheLatestPictureParameterSetOfEachId) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     const QByteArray another = QByteArray::fromHex("6848e3c8"), newer = QByteArray::fromHex("68cb8cb3");
@@ -206,7 +206,7 @@ TEST(H264Reception, KeepsOnePictureSetOfEachNumber) {
 }
 
 /// With start codes in it, be it in one packet or in several.
-TEST(H264Reception, TakesAKeyFrameApartThatComesAsOneUnitWithItsParameterSets) {
+TEST(H264Depacketizer, SplitsAUnitOfParameterSetsAndAKeyFrame) {
     const QByteArray shortCode = startCode.mid(1);
     for (const QByteArray& unit : {sequenceSet + startCode + pictureSet + startCode + keySlice,
                                    startCode + sequenceSet + startCode + pictureSet + startCode + keySlice,
@@ -229,7 +229,7 @@ TEST(H264Reception, TakesAKeyFrameApartThatComesAsOneUnitWithItsParameterSets) {
         }
 }
 
-TEST(H264Reception, LeavesOutWhatLacksItsStart) {
+TEST(H264Depacketizer, SkipsFragmentsAfterALostPacket) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     begin(depacketizer, camera);
@@ -251,7 +251,7 @@ TEST(H264Reception, LeavesOutWhatLacksItsStart) {
                 ElementsAre(startCode + slice + startCode + otherSlice));
 }
 
-TEST(H264Reception, SkipsWhatIsNotOfTheStream) {
+TEST(H264Depacketizer, IgnoresPacketsThatAreNotPartOfTheStream) {
     Depacketizer depacketizer(described);
     SentPackets camera{.nextSequenceNumber = 65534}, sound{.payloadType = 97};
     begin(depacketizer, camera);
@@ -264,7 +264,7 @@ TEST(H264Reception, SkipsWhatIsNotOfTheStream) {
     EXPECT_FALSE(depacketizer.takeLoss()) << "after 65535 comes 0";
 }
 
-TEST(H264Reception, ReadsHeadersOfAnyLength) {
+TEST(H264Depacketizer, ReadsRtpHeadersOfAnyLength) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     QByteArray packet = camera.packet(keySlice, true);
@@ -274,7 +274,7 @@ TEST(H264Reception, ReadsHeadersOfAnyLength) {
     EXPECT_THAT(payloads(framesOf(depacketizer, {packet})), ElementsAre(startCode + keySlice));
 }
 
-TEST(H264Reception, GoesOnWithAKeyFrameAfterATooLargePicture) {
+TEST(H264Depacketizer, ResumesAtAKeyFrameAfterAnOversizedFrame) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     begin(depacketizer, camera);
@@ -289,7 +289,7 @@ TEST(H264Reception, GoesOnWithAKeyFrameAfterATooLargePicture) {
                 ElementsAre(startCode + keySlice, startCode + slice));
 }
 
-TEST(H264Reception, BeginsWhereTheCameraSaysThatItCan) {
+TEST(H264Depacketizer, StartsAtARecoveryPoint) {
     // A recovery point behind other information, 260 bytes long.
     const QByteArray information = "\x06" + SentPackets::bytes({5, 255, 5}) + QByteArray(260, 'x');
     const QByteArray recovery = information + SentPackets::bytes({6, 1, 0xC4, 0x80});
@@ -309,7 +309,7 @@ TEST(H264Reception, BeginsWhereTheCameraSaysThatItCan) {
     EXPECT_FALSE(framesOf(depacketizer, {camera.packet(slice, true)}).at(0).isKeyFrame);
 }
 
-TEST(H264Reception, TellsThatNoKeyFrameComes) {
+TEST(H264Depacketizer, ReportsMissingKeyFrames) {
     Depacketizer depacketizer(described);
     SentPackets camera;
     for (int second = 0; second <= 3; ++second) {

@@ -100,7 +100,7 @@ std::vector<JSAMPLE> decoded(const QByteArray& bytes) {
     return pixels;
 }
 
-TEST(JpegReception, RestoresTheHeaders) {
+TEST(JpegDepacketizer, RestoresJpegHeaders) {
     struct {
         Picture picture;
         int headers;
@@ -131,7 +131,7 @@ TEST(JpegReception, RestoresTheHeaders) {
 }
 
 /// Some cameras send the last 8 bits of what is too large for a byte.
-TEST(JpegReception, KnowsLargeSizesByWhatIsLeftOfThem) {
+TEST(JpegDepacketizer, RestoresFrameSizesThatWereTruncatedToOneByte) {
     const struct {
         int width, height;
         const char* inHeaders;
@@ -149,7 +149,7 @@ TEST(JpegReception, KnowsLargeSizesByWhatIsLeftOfThem) {
     }
 }
 
-TEST(JpegReception, GivesThePictureThatWasSent) {
+TEST(JpegDepacketizer, RestoresAnImageWithTheSamePixels) {
     for (const int quality : {7, 50, 90})
         for (const int columnSampling : {1, 2}) {
             const int width = 72, height = 40, restartInterval = quality == 50 ? 3 : 0;
@@ -165,7 +165,7 @@ TEST(JpegReception, GivesThePictureThatWasSent) {
         }
 }
 
-TEST(JpegReception, DropsOnlyPicturesWithMissingPackets) {
+TEST(JpegDepacketizer, DropsOnlyFramesWithMissingPackets) {
     Depacketizer depacketizer({Rtp::jpegPayloadType});
     SentPackets camera{Rtp::jpegPayloadType};
     for (int missing = 0; missing < 3; ++missing) {
@@ -176,7 +176,7 @@ TEST(JpegReception, DropsOnlyPicturesWithMissingPackets) {
     }
 }
 
-TEST(JpegReception, KeepsTheTablesOfAQuality) {
+TEST(JpegDepacketizer, ReusesQuantizationTablesOfTheSameQuality) {
     const QByteArray tables(128, '\7');
     const QByteArray sent = tablesHeader(128) + tables, none = tablesHeader(0);
     Depacketizer depacketizer({Rtp::jpegPayloadType});
@@ -192,7 +192,7 @@ TEST(JpegReception, KeepsTheTablesOfAQuality) {
     EXPECT_FALSE(hasTables({.quality = 255, .tables = none}));
 }
 
-TEST(JpegReception, DropsPicturesWithFalseSizes) {
+TEST(JpegDepacketizer, DropsFramesWithInvalidSizes) {
     Depacketizer depacketizer({Rtp::jpegPayloadType});
     SentPackets camera{Rtp::jpegPayloadType};
     for (const Picture& picture :

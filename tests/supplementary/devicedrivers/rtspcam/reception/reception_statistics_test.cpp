@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(ReceptionStatistics, ReportLostPackets) {
+TEST(ReceptionStatistics, ReportsLostPackets) {
     const struct {
         std::vector<int> numbers;
         /// The share of lost packets since the previous report (1 byte), the number of all lost packets (3

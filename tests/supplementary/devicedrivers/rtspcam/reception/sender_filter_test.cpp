@@ -10,7 +10,7 @@ namespace {
 constexpr int agreed = 5000, other = 6000;
 constexpr std::uint32_t ours = 1, older = 2;
 
-TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
+TEST(SenderFilter, RejectsAnOlderStreamToTheSamePort) {
     const struct {
         const char* what;
         std::optional<std::uint32_t> named;
@@ -35,7 +35,7 @@ TEST(AStream, IsToldFromAnOlderOneToTheSamePort) {
     }
 }
 
-TEST(AStream, MayComeOtherwiseThanItsCameraSays) {
+TEST(SenderFilter, AcceptsAnotherSenderIfTheAnnouncedOneIsMissing) {
     SenderFilter choice(ours, agreed, {older});
     const auto now = SenderFilter::Clock::now();
     EXPECT_FALSE(choice.accepts({older, other}, now));

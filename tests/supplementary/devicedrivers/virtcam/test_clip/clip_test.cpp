@@ -36,7 +36,7 @@ QImage compressed(const QImage& picture, int quality) {
 
 } // namespace
 
-TEST(TestClip, PicturesAreNumberedInOrder) {
+TEST(ClipNumber, IdentifiesEveryFrameOfTheTestClip) {
     const std::vector<QByteArray> pictures = clipPictures();
     ASSERT_EQ(pictures.size(), 300u);
     for (int i = 0; i < 300; ++i) {
@@ -50,7 +50,7 @@ TEST(TestClip, PicturesAreNumberedInOrder) {
     }
 }
 
-TEST(TestClip, FramesOfCamerasTellTheNumber) {
+TEST(ClipNumber, IsReadableInEveryPixelFormat) {
     const QImage picture = QImage::fromData(clipPictures().at(173)).convertToFormat(QImage::Format_RGB888);
     const struct {
         Common::VideoFormat format;
@@ -80,7 +80,7 @@ TEST(TestClip, FramesOfCamerasTellTheNumber) {
     }
 }
 
-TEST(TestClip, OtherPicturesHaveNoNumber) {
+TEST(ClipNumber, IsNotFoundInOtherImages) {
     const QImage picture = QImage::fromData(clipPictures().at(0));
     EXPECT_EQ(clipNumber(picture.mirrored(true, false)), -1);
     EXPECT_EQ(clipNumber(picture.mirrored(false, true)), -1);

@@ -19,7 +19,7 @@ namespace {
 /// Made before `main`, while there is one thread.
 const CameraNetwork network;
 
-class CameraInProgram : public OperationsTest {
+class GigeCameraIntegrationTest : public OperationsTest {
 protected:
     void SetUp() override {
         if (!network.problem().isEmpty())
@@ -57,7 +57,7 @@ protected:
 
 } // namespace
 
-TEST_F(CameraInProgram, ARecordingGoesOnWhenTheCameraIsBack) {
+TEST_F(GigeCameraIntegrationTest, ContinuesARecordingAfterReconnecting) {
     CameraPeer camera({.key = 7});
     addCamera(7);
     operations->startRecording();
@@ -82,7 +82,7 @@ TEST_F(CameraInProgram, ARecordingGoesOnWhenTheCameraIsBack) {
                     "GigE: The camera is back."));
 }
 
-TEST_F(CameraInProgram, ACameraThatComesLateIsShownByItself) {
+TEST_F(GigeCameraIntegrationTest, ShowsACameraThatBecomesAvailableLater) {
     addCamera(0);
     EXPECT_THAT(application.messages().filter("Unable to initialize camera"), SizeIs(1));
     const SimulatedCamera simulated;
@@ -99,7 +99,7 @@ TEST_F(CameraInProgram, ACameraThatComesLateIsShownByItself) {
     EXPECT_EQ(maximum, 10'000'000);
 }
 
-TEST_F(CameraInProgram, APackedPictureArrivesAsItWasSent) {
+TEST_F(GigeCameraIntegrationTest, DeliversPackedFramesUnchanged) {
     constexpr std::uint32_t mono12Packed = 0x010C0006;
     CameraPeer camera({.key = 7, .gigabitsPerSecond = 0.5});
     camera.set(CameraPeer::Width, 1920);
