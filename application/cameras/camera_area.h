@@ -13,7 +13,8 @@ class CameraArea : public QScrollArea {
     Q_OBJECT
 
 public:
-    /// Beside its window's pictures.
+    /// `pictures` belongs to the same video window. The entries of the list find the camera windows and the
+    /// window's `WindowCameras` there.
     explicit CameraArea(VideoArea* pictures);
     ~CameraArea() override;
 

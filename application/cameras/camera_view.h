@@ -7,7 +7,10 @@ namespace Ostrel {
 
 class WindowCameras;
 
-/// A camera's picture as the user wants to see it. It stores each change of that.
+/// A camera's picture with everything that the user can choose about it (`CameraViewSettings`).
+///
+/// To change a setting, call `set`. This applies and saves the new value, and the bars around the picture
+/// follow `sigSettingsChanged`.
 class CameraView : public CommonQt::VideoViewer {
     Q_OBJECT
 

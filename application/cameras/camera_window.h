@@ -14,8 +14,12 @@ namespace Ostrel {
 class CameraView;
 class VideoArea;
 
-/// One camera's picture, live or from a recording, with a bar above and one below. While it is
-/// shown it receives the camera's frames. The video area makes one for each of its cameras.
+/// Shows one camera's picture, live or from a recording, with a bar above and one below. The video area
+/// creates one for each of its cameras.
+///
+/// While the window is shown, it receives the camera's frames. It registers with a source that is already
+/// running when it appears, and the engine registers it with sources that start later
+/// (`Displays::showFrames`).
 class CameraWindow : public QFrame, public CameraDisplay {
     Q_OBJECT
 

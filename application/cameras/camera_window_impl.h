@@ -17,7 +17,14 @@
 
 namespace Ostrel {
 
-/// A camera window's parts. All but queue and decoder is used in the main thread only.
+/// The parts of a camera window, and a frame's path to the screen.
+///
+/// Frames arrive on the thread of the acquisition or review. `queue` passes them to the main thread, where
+/// `conversion` applies the steps of the camera's conversion and `view` draws the result. Compressed frames
+/// of a network camera pass through `decoder` before they reach `queue`. The frames of an export aren't
+/// drawn: they only update the displayed progress.
+///
+/// Everything except `queue` and `decoder` is used on the main thread only.
 struct CameraWindow::Impl {
     Impl(CameraWindow& owner, VideoArea& itsArea, const CameraHandle& itsCamera);
 

@@ -8,8 +8,9 @@
 
 namespace Ostrel {
 
-/// A part of the camera's conversion, as one window runs it over the frames that it shows. Used by one
-/// thread.
+/// Applies steps of a camera's conversion to the frames that one camera window shows. Such a window has one
+/// for the decoding step of a network camera, used on the thread of its `PictureDecoder`, and one for all
+/// other steps, used on the main thread. Not thread-safe.
 class DisplayConversion {
 public:
     explicit DisplayConversion(CameraHandle camera) : m_camera(std::move(camera)) {}

@@ -7,8 +7,13 @@
 
 namespace Ostrel {
 
-/// The frames that wait until the main thread shows them. Any thread offers them; the main
-/// thread does the rest. Live frames are never refused: those that nobody can see are dropped.
+/// Passes frames to the main thread, which shows them.
+///
+/// Live frames are always accepted, so the camera never waits. If they arrive faster than they may be shown,
+/// only some of them are kept, evenly spread. If the main thread falls behind, all waiting frames are
+/// dropped. A frame of a review or export is rejected while another one is waiting.
+///
+/// `offer` is thread-safe. All other functions are called on the main thread.
 class DisplayQueue {
 public:
     struct OfferResult {

@@ -12,9 +12,12 @@
 
 namespace Ostrel {
 
-/// Makes pictures of the frames that a network camera has compressed, for one window, on a thread of
-/// its own: pictures need those before them, so that none may be dropped earlier. Whoever hands over
-/// live frames never waits.
+/// Decodes the compressed frames of a network camera for one camera window.
+///
+/// Most of these frames can only be decoded after the ones before them. So the decoder receives every frame,
+/// and `DisplayQueue` only drops frames that are already decoded. The decoder has its own thread, because a
+/// step back in a recording can take a second: all frames since the last key frame have to be decoded.
+/// Callers that pass live frames never wait.
 class PictureDecoder {
 public:
     /// Gets the pictures on the decoder's thread. False: it is offered again.

@@ -13,8 +13,8 @@ namespace Ostrel {
 class CameraWindow;
 class WindowCameras;
 
-/// The right pane's page with the cameras' pictures, in tiles of one size. When nothing runs
-/// it also fetches the open recording's frames of the time line's moment.
+/// The right pane's page with the pictures of the window's cameras, in tiles of equal size. While nothing is
+/// running, it also reads the open recording's frames at the time line's current time.
 class VideoArea : public QWidget {
     Q_OBJECT
 
@@ -26,7 +26,7 @@ public:
     void disconnectSignals();
 
     WindowCameras* cameras() const;
-    /// Null for a camera that isn't there.
+    /// Returns the window of a camera, shown or hidden, or null if there is no such camera.
     CameraWindow* cameraWindow(CameraKey camera) const;
     std::map<CameraKey, CameraWindow*> cameraWindows() const;
 
@@ -45,7 +45,7 @@ public:
 
 signals:
     void sigVisibilityChanged(bool visible);
-    /// The user has stepped to another frame: the time line is to go there.
+    /// Emitted when the user steps to another frame. The window manager moves the time line there.
     void sigTimeChosen(Common::Timestamp time);
 
 protected:

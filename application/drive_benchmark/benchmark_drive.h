@@ -11,9 +11,16 @@
 
 namespace Ostrel {
 
-/// How fast a drive takes data that never end. It fills the drive with a file that nobody else
-/// can see, and that is gone with this program, until no room is left, or little on the system's own drive.
-/// For one run. Speeds are in MB/s of 2^20 bytes; the position is how full the drive is, in percent.
+/// Measures how fast a drive writes continuously, by filling it with a test file. Each object is used for one
+/// run, which ends when it is stopped or the drive is full. On the system's own drive, some space is left for
+/// other programs.
+///
+/// The test file has no name, so other programs don't see it, and nothing of it remains even if this program
+/// crashes. A thread of its own writes the file and then frees its space, which takes seconds if the file is
+/// large. The destructor waits for this thread. So the main thread destroys the object with
+/// `destroyInBackground`.
+///
+/// Speeds are in MB/s of 2^20 bytes. The position is how full the drive is, in percent.
 class BenchmarkDrive : public QObject {
     Q_OBJECT
 
@@ -29,7 +36,7 @@ public:
     static Space space(const QString& folder);
 
     explicit BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> querySpace = space);
-    /// Ends the run, and waits for the block that is being written.
+    /// Stops the run, and waits until the current block is written and the test file's space is free again.
     ~BenchmarkDrive() override;
 
     /// Writes into the folder. Raises what the user is to read.

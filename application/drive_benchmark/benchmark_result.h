@@ -10,8 +10,8 @@
 
 namespace Ostrel {
 
-/// What a run has measured, and for which cameras: the content of a ".bnc" file. Speeds are in
-/// MB/s of 2^20 bytes.
+/// The result of a benchmark, and the cameras that it was made for. Can be saved to a ".bnc" file. Speeds are
+/// in MB/s of 2^20 bytes.
 struct BenchmarkResult {
     double current = 0;
     double minimum = 0;
@@ -27,8 +27,9 @@ struct BenchmarkResult {
     void save(const QString& path) const;
     static BenchmarkResult load(const QString& path);
 
-    /// Whether the drive is fast enough for cameras of that speed, and how long that much memory
-    /// helps out where it isn't; a paragraph each.
+    /// Describes whether the drive is fast enough for cameras with a total data rate of `camerasSpeed`, and
+    /// if not, how long `availableMemory`, in bytes, can hold the frames that the drive is too slow for.
+    /// Returns one string per paragraph.
     QStringList verdict(double camerasSpeed, std::int64_t availableMemory) const;
 };
 

@@ -11,7 +11,11 @@
 
 namespace Ostrel {
 
-/// Edits the steps of a conversion. It owns no data: whoever shows it stores what it tells.
+/// Edits the steps of a camera's conversion (`CameraConvert`) or of an export's
+/// (`SingleExportConversionWidget`).
+///
+/// The widget doesn't save the conversion. Its owner does, either after each `sigChanged` or when the user
+/// accepts the dialog. If the conversion changes elsewhere, the owner calls `setSequence`.
 class ConversionSequenceWidget : public QGroupBox {
     Q_OBJECT
 

@@ -8,7 +8,8 @@ namespace Ostrel {
 
 class TypeWidget;
 
-/// The editor of one setting, made from its description, with what that says about the setting.
+/// Edits one setting of a conversion filter. The filter's description of the setting determines which control
+/// is used, its limits, and the text that explains it.
 class SettingWidget : public QWidget {
     Q_OBJECT
 

@@ -11,11 +11,15 @@ namespace Ostrel {
 class FrameLocator;
 
 /// The left pane's page that exports the active recording.
+///
+/// Each group of controls is a class of its own, such as `ExportFormatOptions`. `exportSettings` collects the
+/// user's choices: `ExportSpace` estimates the required space from them, and the operation manager carries
+/// them out.
 class ExportWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// Raises when it can't be used.
+    /// The user can export the range or the selection of `timeLine`. Throws if the page can't be created.
     explicit ExportWidget(FrameLocator* timeLine);
     ~ExportWidget() override;
 

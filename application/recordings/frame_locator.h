@@ -10,8 +10,12 @@ class QKeyEvent;
 
 namespace Ostrel {
 
-/// The time panel of the bottom pane: the active recording as a line, the part of it that is
-/// shown, the current time, a selection and the event markers. Review and export go by it.
+/// The time line in the control window's bottom pane. It shows the active recording, the visible part of it,
+/// the current time, the selection and the event markers. Reviews and exports use these times.
+///
+/// To move the current time, call `setCurrentTime`. `sigCurrentTimeChanged` then makes the running review
+/// follow or, if nothing is running, the pictures of all windows. `TimeRange` does the calculations for
+/// zooming and panning.
 class FrameLocator : public QWidget {
     Q_OBJECT
 
@@ -62,7 +66,7 @@ signals:
     /// The two marks as they were set, not in order.
     void sigSelectionChanged(Common::OptTimestamp first, Common::OptTimestamp second);
     void sigRangeChanged(Common::Timestamp start, Common::Timestamp stop);
-    /// What lies at the current time, in words; empty: nothing.
+    /// Describes the event at the current time, for the status bar. Empty if there is none.
     void sigStatusMessage(const QString& text);
 
 private:

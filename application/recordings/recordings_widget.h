@@ -18,7 +18,8 @@ public:
     int refresh();
 
 signals:
-    /// The user opens a recording, and wants to see its pictures.
+    /// Emitted before a recording that the user has chosen is opened. The right pane then switches to the
+    /// pictures.
     void sigAboutToOpenRecording();
 
 protected:

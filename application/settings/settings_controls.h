@@ -14,8 +14,13 @@
 
 namespace Ostrel {
 
-/// What the tabs of the settings have in common: it makes controls that are tied to a field. They
-/// show it at `sigLoad`, and what the user changes in them is stored at once.
+/// Creates the controls on the tabs of the application settings. Each control is tied to a field of
+/// `Application::Settings`: it shows the field's value after `sigLoad`, and saves every change by the user at
+/// once.
+///
+/// To add a setting, add a field in `application/engine/settings.h` and its key in `settings.cpp` beside it,
+/// otherwise the value is lost when the program exits. Then create the control in one of the
+/// `settings_*_tab.cpp` files: this usually takes one call to `addCheck`, `addChoice` or `addNumber`.
 class SettingsControls : public QObject {
     Q_OBJECT
 

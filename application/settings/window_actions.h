@@ -4,7 +4,8 @@
 
 namespace Ostrel {
 
-/// What some settings do to the windows as soon as the user changes them.
+/// What some settings do to the video windows as soon as the user changes them. The right pane provides these
+/// functions, because only `application/shell` can access the windows.
 struct WindowActions {
     std::function<void(bool allMonitors)> tileWindows;
 };

@@ -9,14 +9,15 @@ class QProcess;
 
 namespace Ostrel {
 
-/// Shows pages of the help collection beside the program, in Qt's viewer for such collections.
-/// Each request starts the viewer anew.
+/// Shows the help, which is in the folder `Docs` beside the program, in Qt Assistant. Each call to `showHelp`
+/// restarts this viewer.
 class HelpViewer {
 public:
     HelpViewer();
     ~HelpViewer();
 
-    /// Tells the user when there is nothing to show.
+    /// Shows the page that `docs/help/ostrel.qhp` lists under `helpId`, or the first page if there is none.
+    /// On failure, shows an error message.
     void showHelp(const QString& helpId);
 
 private:

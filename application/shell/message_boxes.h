@@ -8,10 +8,14 @@ namespace Ostrel {
 
 class SplashScreen;
 
-/// Asks the engine's questions in message boxes over the control window, whichever thread asks.
+/// Implements the engine's `Questions` with dialogs. They open above the active modal dialog, or above the
+/// control window if there is none. Main thread only.
+///
+/// To ask or inform the user, call `Questions::instance()` instead of opening a message box, so that tests
+/// can answer.
 class MessageBoxes : public Questions {
 public:
-    /// Start-up messages go to the splash screen while it is there.
+    /// Shows start-up messages on `splash` for as long as it exists. `splash` can be null.
     explicit MessageBoxes(SplashScreen* splash);
 
     Overwrite overwrite(const QString& path) override;

@@ -9,8 +9,9 @@
 
 namespace Ostrel {
 
-/// Watches for dialogs, whoever shows them, camera drivers and filters too: while one is open,
-/// neither the splash screen nor the overview hides it, and the cursor is ready to click.
+/// Makes sure that the user can see and click every dialog, including those that camera drivers and other
+/// modules open themselves. While a dialog is open, the splash screen and the overview are hidden, because
+/// they stay on top of other windows and could cover it, and a wait cursor is replaced by an arrow.
 class OpenDialogs : public QObject {
     Q_OBJECT
 

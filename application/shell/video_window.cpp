@@ -350,6 +350,9 @@ bool VideoWindow::eventFilter(QObject* object, QEvent* event) {
     return isKept || key->key() == Qt::Key_E || key->key() == Qt::Key_U;
 }
 
+/// Handles Left, Right, Escape and F1. Controls need the arrow keys and Escape, too, so these keys only
+/// arrive here if the focused control has no use for them. All other keys of the program are shortcuts
+/// (`window_keys.h`).
 void VideoWindow::keyPressEvent(QKeyEvent* event) {
     const int key = event->key();
     if (key == Qt::Key_Escape)

@@ -12,9 +12,14 @@ class BottomPane;
 class LeftPane;
 class RightPane;
 
-/// A top-level window with cameras: the list of them in its left pane, their pictures in its
-/// right pane. It stores its look, its place and its cameras. The window manager makes it; it
-/// deletes itself once closed.
+/// A top-level window with cameras: the left pane lists them, the right pane shows their pictures.
+///
+/// One of the video windows is the control window. Only this window has the bottom pane, which records and
+/// reviews, the tool bar that opens the program's other pages, and the buttons that manage cameras and
+/// windows. Closing it quits the program.
+///
+/// A window saves its name, layout, size, position and cameras whenever they change (`WindowConfiguration`).
+/// It is created by the window manager and deletes itself after it is closed.
 class VideoWindow : public QMainWindow {
     Q_OBJECT
 
@@ -29,8 +34,12 @@ public:
     VideoWindow(Id id, const Settings& settings);
     ~VideoWindow() override;
 
-    /// Once it is registered; with the panes' own signals.
+    /// Connects the window and its panes to the signals of the application and its managers. Called once the
+    /// window manager lists the window.
     void connectSignals();
+    /// Called when the window closes. The closed window exists until the event loop deletes it, and must not
+    /// react to signals in the meantime. Panes, lists and camera windows have the same pair of functions for
+    /// this reason.
     void disconnectSignals();
 
     Id id() const;
@@ -57,7 +66,7 @@ public:
 
 signals:
     void sigWindowClosing(Ostrel::VideoWindow* window);
-    /// The user closes the control window.
+    /// Emitted when the user tries to close the control window. It only closes if the whole program can quit.
     void sigRequestQuit();
 
 protected:

@@ -6,7 +6,8 @@ namespace Ostrel {
 
 class WindowManager;
 
-/// Tells the engine what the video windows show.
+/// Implements the engine's `Displays` with the video windows: reports which cameras are shown and selected,
+/// and finds the camera windows that receive their frames.
 class WindowDisplays : public Displays {
     Q_OBJECT
 

@@ -5,7 +5,8 @@
 
 namespace Ostrel {
 
-/// Makes one click of a double click, for a button whose second click would undo the first or remove more.
+/// Treats a double click on a button as a single click. Install it on buttons whose second click would undo
+/// the first one, such as "Start Export", or would remove one more item.
 class DoubleClickFilter : public QObject {
 public:
     static void install(QWidget* button) { button->installEventFilter(new DoubleClickFilter(button)); }

@@ -6,17 +6,23 @@
 
 namespace Ostrel {
 
-/// Shows the page of the help with that id; "Main" is the first one.
+/// Shows the page of the help with this id. "Main" is the first page.
 void showHelp(const QString& helpId);
-/// The shell's part of `showHelp`.
+/// Sets the function that `showHelp` calls. The help viewer belongs to `application/shell`, which this folder
+/// can't include.
 void installHelp(std::function<void(const QString& helpId)> show);
 
-/// Gives widgets their page of the help: the id stands in their whatsThis property.
+/// Opens a widget's page of the help when the user clicks the widget in "What's This?" mode. The page's id is
+/// stored in the widget's `whatsThis` property.
+///
+/// Every panel has a page. For a new panel, call `addHelp` with a new id, write a page in `docs/help`, list
+/// the page and its id in `docs/help/ostrel.qhp`, and add the panel's picture to
+/// `docs/pictures/take_pictures.cpp`.
 class HelpFilter : public QObject {
     Q_OBJECT
 
 public:
-    /// For a widget; a second call changes its page.
+    /// Assigns a page to `object`, which must be a widget. Another call replaces the page.
     static void addHelp(QObject* object, const QString& helpId);
 
     bool eventFilter(QObject* watched, QEvent* event) override;

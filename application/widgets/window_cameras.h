@@ -9,9 +9,12 @@
 
 namespace Ostrel {
 
-/// The cameras of one video window: which it shows, which are selected, their order, and the
-/// one that fills the screen. The window owns and stores it; whoever shows or changes any of
-/// that in the window's panes gets it.
+/// The cameras of one video window: which of them are shown, which are selected, their order, and the one in
+/// full screen.
+///
+/// The video window owns this object, saves it, and hides its panes and bars during full screen. The lists
+/// and pictures in the window change it and follow its signals. They are given this object instead of the
+/// `VideoWindow`, because only `application/shell` may depend on that class.
 class WindowCameras : public QObject {
     Q_OBJECT
 

@@ -6,9 +6,12 @@
 
 namespace Ostrel {
 
-/// One video window's group of the configuration file, or with a name a group in it.
+/// A video window's own group of the configuration file. Everything that is saved for a single window belongs
+/// there.
 class WindowConfiguration : public ConfigurationFile {
 public:
+    /// Opens the group of the window at position `window` among the saved ones, or the group named `group`
+    /// inside it.
     explicit WindowConfiguration(std::uint64_t window, const QString& group = {});
 
     /// How many windows are stored.

@@ -19,9 +19,11 @@ Common::FrameHandle plainFrame(Common::FrameHandle frame);
 /// as they are, else a new one. Raises, without a record in the log, for what can't be displayed.
 Common::FrameHandle convertForDisplay(Common::FrameHandle frame);
 
-/// The frame as an image that keeps it and shares its pixels; only samples of more than 8 bits
-/// are copied. Bayer frames show their mosaic in grey. Empty for no frame; raises, without
-/// a record in the log, for a format that needs `convertForDisplay` first.
+/// Returns the frame as an image, or null if `frame` is null. The image uses the frame's own pixels and keeps
+/// the frame alive. Pixels are copied only if they are packed, or if a monochrome or Bayer frame has more
+/// than 8 bits per pixel. Bayer frames appear as a gray mosaic.
+///
+/// Throws, without writing to the log, if the frame has to be converted by `convertForDisplay` first.
 boost::shared_ptr<QImage> frameToImage(Common::FrameHandle frame);
 
 } // namespace CommonQt

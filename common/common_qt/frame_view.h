@@ -7,8 +7,10 @@
 
 namespace CommonQt {
 
-/// What all views of a frame have in common, whatever widget they are made of. They draw it as
-/// they come into sight and, while seen, whenever there is a new one; hidden they hold none.
+/// Base class for the views of all display modes. `Widget` is the Qt class that the view extends.
+///
+/// A view shows the viewer's frame when it becomes visible, and then every new frame. When it is hidden, it
+/// releases the frame.
 template <typename Widget>
 class VideoViewer::Impl::FrameView : public Widget {
 protected:

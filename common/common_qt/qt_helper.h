@@ -40,8 +40,9 @@ void blockChildSignals(QObject* object, bool block);
 /// Null when the file can't be read.
 QPixmap pixmapFromIconFile(const QString& path, int size);
 
-/// The width of a field that has room for its text in a usual font, for the font that the desktop has: some
-/// people need a large one.
+/// Scales the width of a control from the usual font to the desktop's font. Use it for every fixed width,
+/// because some people need a large font, and their text would be cut off. Never returns less than
+/// `usualWidth`.
 int widthForFont(int usualWidth);
 
 /// The tool tip that shows a text as it stands. Tool tips take what looks like HTML for HTML, which reads

@@ -6,9 +6,9 @@ class QPainter;
 
 namespace CommonQt {
 
-/// Draws large pictures enlarged or reduced, in a fraction of the time that `QPainter` takes:
-/// only what is seen, on all processors, and then copies it to the screen. For live video,
-/// where that is the most work that the GUI thread has.
+/// Draws large pictures at any scale, in a fraction of the time that `QPainter` takes. Only the visible part
+/// is drawn, in horizontal bands on all processors, and then copied to the screen. This is for live video,
+/// where drawing is most of the GUI thread's work.
 class ScaledPainter {
 public:
     /// At the painter's origin, under its transformation, which only scales and moves. The

@@ -18,9 +18,11 @@ class QMouseEvent;
 
 namespace CommonQt {
 
-/// Shows a camera's latest frame: as a picture, as pixel values, as a histogram or as a
-/// waterfall. Frames are converted and drawn in `setFrame`, and only by the view that is
-/// seen. GUI thread only.
+/// Shows a camera's latest frame as a picture, as pixel values, as a histogram or as a waterfall. Each
+/// display mode has a view. Only the visible view converts the frame, during `setFrame`, and draws it. GUI
+/// thread only.
+///
+/// `benchmarks/video_viewer` measures how much longer the other display modes take than the picture.
 class VideoViewer : public QWidget {
     Q_OBJECT
 

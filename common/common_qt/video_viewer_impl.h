@@ -6,8 +6,8 @@
 
 namespace CommonQt {
 
-/// What the viewer shows and how. Its views read it here; they draw the frame when they come
-/// into sight and, while seen, whenever a signal says that something is new.
+/// The frame and the settings of a viewer. Its views read them here. Each display mode has a view, which is a
+/// `FrameView`.
 class VideoViewer::Impl : public QObject {
     Q_OBJECT
 
@@ -25,7 +25,8 @@ public:
 
     explicit Impl(VideoViewer* viewer) : owner(viewer) {}
 
-    /// Made at its first use; null for a mode that doesn't exist.
+    /// Returns the view of a display mode, or null if the mode doesn't exist. Creates the view when it is
+    /// first needed.
     QWidget* view(DisplayMode mode);
     /// Brings up the view of the frame, or the message when there is none.
     void showFrame();

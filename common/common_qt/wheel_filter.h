@@ -5,8 +5,9 @@
 
 namespace CommonQt {
 
-/// Keeps the mouse wheel from changing a control: it scrolls the page that the control stands on, also
-/// behind somebody who has just typed a number there.
+/// Keeps the mouse wheel from changing a control. Install it on every control of a page that scrolls. The
+/// wheel then always scrolls the page, instead of changing a control that passes under the mouse or one that
+/// the user has just typed into.
 class WheelFilter : public QObject {
 public:
     static void install(QWidget* control) {

@@ -1,5 +1,9 @@
-// The pictures of the help and of the overview, taken from the program as it is:
-//   take_pictures <where to make a home> <for the pictures> <for the animations>
+// Takes the pictures of the help and the animations of the overview from the running program:
+//
+//     take_pictures FOLDER_FOR_A_TEMPORARY_HOME PICTURES ANIMATIONS
+//
+// After adding or changing a window, add the clicks that lead to it to `takePictures` or `takeAnimations`,
+// and run scripts/pictures.
 
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"
