@@ -4,6 +4,8 @@ set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+# The language server clangd reads these commands, so editors understand the code once the release preset is
+# built. It has to be clangd-16: the default version of Debian 12 is too old for C++20. See .clangd.
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 # Only what is marked crosses a module's border.
@@ -17,7 +19,8 @@ add_link_options($<$<CONFIG:Release>:-Wl,-z,relro,-z,now>)
 # operations round differently, so some gray levels would differ from those on x86-64.
 add_compile_options(-ffp-contract=off)
 add_compile_options(-Wall -Wextra)
-# Later compilers, and compilers for other processors, warn of more, some of it wrongly.
+# Warnings are errors with the compiler of Debian 12 for x86-64, which CI uses. Later compilers, and compilers for
+# other processors, report more warnings, and some of these are wrong.
 if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13 OR NOT CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
   set(CMAKE_COMPILE_WARNING_AS_ERROR OFF)
 endif()
