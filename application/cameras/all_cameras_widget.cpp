@@ -30,7 +30,7 @@ struct AllCamerasWidget::Impl {
     CameraEntries* const live;
     CameraEntries* const review;
     bool isExpanded;
-    /// The last camera that was clicked alone: ranges begin there.
+    /// The camera at which range selections start: the last one that the user selected on its own.
     CameraKey anchor = 0;
     QAction* selectAll = nullptr;
     QAction* selectNone = nullptr;
@@ -86,7 +86,7 @@ void AllCamerasWidget::Impl::buildHeader() {
     });
 }
 
-/// What depends on the perspective, on the cameras there, and on whether the list is open.
+/// Updates what depends on the perspective, on the existing cameras, and on whether the list is expanded.
 void AllCamerasWidget::Impl::refresh() {
     const bool isReview = theApplication->isReviewPerspective();
     live->setVisible(isExpanded && !isReview);
@@ -117,7 +117,7 @@ void AllCamerasWidget::connectSignals() {
     });
     connections += connect(cameras, &WindowCameras::sigSelectedCameraSetChanged, this,
                            [this] { m_impl->onSelectedCameraSetChanged(); });
-    // A later window finds the cameras there.
+    // In a window that is opened later, the cameras already exist.
     if (theApplication->isInitialized()) {
         m_impl->onCameraMapChanged();
         m_impl->onReviewCameraMapChanged();
@@ -141,7 +141,8 @@ void AllCamerasWidget::Impl::onCameraMapChanged() {
         if (!cameras.isControlWindow())
             continue;
         const CameraKey key = entry->cameraKey();
-        // What the user did with the others, the window remembers as far as he wants.
+        // Only new cameras are shown here. For the others, the window remembers what the user chose, if the
+        // settings allow this.
         const bool isNew = !cameras.cameraOrder().contains(key);
         if (isNew)
             newCameras.insert(key);
@@ -190,7 +191,7 @@ void AllCamerasWidget::Impl::onSelectedCameraSetChanged() {
         entry->setSelected(cameras.isCameraSelected(key));
 }
 
-// Dropped beside the entries
+// Cameras dropped next to the entries
 
 void AllCamerasWidget::dragEnterEvent(QDragEnterEvent* event) {
     CameraDrop(event->mimeData(), &m_impl->cameras, {}, 0).onEnter(event);

@@ -8,8 +8,8 @@ namespace Ostrel {
 
 class VideoArea;
 
-/// The list of all cameras, live ones or those of the recording under review. In the control
-/// window it makes a new camera's picture visible.
+/// The list of all live cameras or, in the review perspective, of the cameras in the open recording. In the
+/// control window, it also makes the pictures of new cameras visible.
 class AllCamerasWidget : public QFrame {
     Q_OBJECT
 
@@ -17,8 +17,8 @@ public:
     AllCamerasWidget(VideoArea* pictures, bool expanded);
     ~AllCamerasWidget() override;
 
-    /// Before the window connects its own: a camera that already has a place in the window's
-    /// order counts as one that the user has hidden.
+    /// Must be called before the window connects its own signals. The window adds new cameras to its camera
+    /// order, and this list only recognizes a camera as new if it isn't in that order yet.
     void connectSignals();
     void disconnectSignals();
 

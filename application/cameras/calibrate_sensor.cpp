@@ -21,7 +21,7 @@ QString fileOf(const Step& step, const char* setting) {
     return path ? QString::fromUtf8(path->c_str()) : QString();
 }
 
-/// The camera's latest frame: the dialog may be slower than the camera.
+/// The camera's latest frame. Older ones are dropped, because the dialog may be slower than the camera.
 struct LatestFrame {
     std::mutex mutex;
     Common::FrameHandle frame;
@@ -46,14 +46,15 @@ void calibrateSensor(const CameraHandle& camera, QWidget* parent) {
     CommonQt::NUCWidget dialog(fileOf(correction, "Gain"), fileOf(correction, "Offset"),
                                fileOf(correction, "Sensor Defect"), parent);
     const auto latest = std::make_shared<LatestFrame>();
-    // In the camera's thread. Qt takes no connection apart safely that is being called there: this one stays,
-    // and does nothing once the dialog is closed.
+    // Called on the camera's thread. Qt can't safely remove a connection while another thread is calling it.
+    // So this one is never removed, and does nothing once the dialog is closed.
     QObject::connect(camera.get(), &Camera::sigFrame,
                      [latest = std::weak_ptr(latest)](const Common::FrameHandle& frame) {
                          if (const auto wanted = latest.lock())
                              wanted->exchange(frame);
                      });
-    // What is measured must not be corrected. The camera itself, as it is stored, stays so.
+    // The calibration needs frames without the current correction. The camera's own conversion doesn't
+    // change.
     DisplayConversion conversion(camera);
     conversion.refresh(others);
     QTimer timer;

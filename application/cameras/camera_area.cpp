@@ -25,7 +25,7 @@ struct CameraArea::Impl {
 
     void updateGroups();
     void addGroup(std::uint64_t key);
-    /// Recordings have no groups.
+    /// Recordings have no groups, so the groups are hidden in the review perspective.
     void showGroups() {
         for (const auto& [key, group] : groups)
             group->setVisible(theApplication->isRecordPerspective());
@@ -43,7 +43,7 @@ CameraArea::CameraArea(VideoArea* pictures) : m_impl(new Impl(pictures)) {
     setWidget(content);
     setWidgetResizable(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    // When it came, all buttons would move away from under the mouse.
+    // If the scroll bar appeared only when needed, all buttons would move away from under the mouse.
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     m_impl->updateGroups();
 }
@@ -61,7 +61,7 @@ void CameraArea::connectSignals() {
                            [this] { m_impl->showGroups(); });
     connections += connect(theApplication->cameraManager(), &CameraManager::sigCameraGroupMapChanged, this,
                            [this] { m_impl->updateGroups(); });
-    // A widget that gets the focus would scroll itself into view.
+    // Don't scroll horizontally, not even when a widget gets the focus and Qt tries to scroll it into view.
     connections += connect(horizontalScrollBar(), &QScrollBar::valueChanged, this,
                            [this] { horizontalScrollBar()->setValue(horizontalScrollBar()->minimum()); });
 }
@@ -96,10 +96,10 @@ void CameraArea::Impl::addGroup(std::uint64_t key) try {
     group->connectSignals();
     groups[key] = group;
 } catch (const Common::GeneralException&) {
-    // It has gone meanwhile.
+    // The group has been removed in the meantime.
 }
 
-/// It scrolls up and down only, so it asks for the width that its content needs.
+/// Keeps the area as wide as its content needs, because it only scrolls vertically.
 bool CameraArea::eventFilter(QObject* object, QEvent* event) {
     if (object == widget() && event->type() == QEvent::LayoutRequest)
         setMinimumWidth(widget()->minimumSizeHint().width() + verticalScrollBar()->sizeHint().width() +

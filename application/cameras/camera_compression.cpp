@@ -17,13 +17,13 @@ struct CameraCompression::Impl {
     explicit Impl(const CameraHandle& itsCamera) : camera(itsCamera) {}
 
     const CameraHandle camera;
-    /// Labels, with the filters' modules as data; none for no compression.
+    /// The names of the filters, with their modules as data. "No compression" has no module.
     QComboBox* const filters = new QComboBox;
     QPushButton* const configure = new QPushButton("Config...");
     Connections connections;
 
     void listFilters();
-    /// That of the camera.
+    /// Selects the camera's current filter.
     void showFilter();
     void chooseFilter();
     void configureFilter();
@@ -89,7 +89,7 @@ void CameraCompression::Impl::listFilters() {
 
 void CameraCompression::Impl::showFilter() {
     const QString name = camera->compressionFilterName();
-    // A recording's filter need not be installed.
+    // The filter that a recording used may not be installed here.
     if (filters->findText(name, Qt::MatchFixedString | Qt::MatchCaseSensitive) < 0)
         filters->addItem(name);
     filters->setCurrentText(name);
@@ -100,7 +100,8 @@ void CameraCompression::Impl::chooseFilter() {
     if (module == camera->compressionFilterModule())
         return;
     {
-        // The camera starts anew, for a filter may refuse its pictures, and the last one may have.
+        // Restart the camera: it may not start with the new filter, or may have failed to start with the old
+        // one, because a filter doesn't support every format.
         const std::shared_ptr<void> suspension =
             theApplication->operationManager()->suspendAcquisition({camera->key()});
         if (module.isEmpty())
@@ -108,7 +109,7 @@ void CameraCompression::Impl::chooseFilter() {
         else
             camera->setCompressionFilter(module);
     }
-    // Which may have refused it.
+    // Show the camera's current filter again, because the new one may have been rejected.
     showFilter();
     updateControls();
 }

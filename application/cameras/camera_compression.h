@@ -8,8 +8,8 @@
 
 namespace Ostrel {
 
-/// The control panel's page "Record": how the camera's frames are compressed, and which of
-/// them are left out.
+/// The control panel's page "Record", which sets how the camera's frames are compressed and how many of them
+/// are skipped.
 class CameraCompression : public QWidget {
     Q_OBJECT
 

@@ -21,15 +21,15 @@ struct CameraControlPanel::Impl {
     VideoArea* const pictures;
     QTabBar* const tabs = new QTabBar;
     bool isConnected = false;
-    // Null until they are shown.
+    // Each page is null until it is first shown.
     CameraDriverWidget* driver = nullptr;
     CameraConvert* conversion = nullptr;
     CameraCompression* compression = nullptr;
-    /// The driver made it, and may delete it.
+    /// Created by the driver, which may also delete it.
     QPointer<QWidget> control;
 
     void listTabs();
-    /// The first one when there is none of that name.
+    /// Selects the first tab if there is none with this name.
     void selectTab(const QString& name);
     QWidget* page(const QString& name);
 };
@@ -119,7 +119,7 @@ void CameraControlPanel::Impl::selectTab(const QString& name) {
             other->setVisible(other == shownPage);
 }
 
-/// Made at its first use.
+/// Returns a tab's page. It is created on first use.
 QWidget* CameraControlPanel::Impl::page(const QString& name) {
     const auto addPage = [this](auto* page) {
         panel.layout()->addWidget(page);

@@ -10,13 +10,13 @@ namespace Ostrel {
 
 class VideoArea;
 
-/// A camera's settings below its entry in the list, on tabs. A page is made when it is first
+/// A camera's settings, shown on tabs below its entry in the list. Each page is created when it is first
 /// shown.
 class CameraControlPanel : public QFrame {
     Q_OBJECT
 
 public:
-    /// Opens with that tab where there is one. The area has the camera's picture.
+    /// Selects `tab` if it exists. `pictures` contains the camera's window.
     CameraControlPanel(const CameraHandle& camera, VideoArea* pictures, const QString& tab);
     ~CameraControlPanel() override;
 
@@ -24,11 +24,11 @@ public:
     void disconnectSignals();
 
     QString currentTab() const;
-    /// The driver has made its settings widget anew.
+    /// Replaces the page "Control" after the driver has created a new settings widget.
     void recreateControlPage();
 
 signals:
-    /// The user chose another one.
+    /// Emitted when the user selects another tab.
     void sigTabChanged(const QString& tab);
 
 private:

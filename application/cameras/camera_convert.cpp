@@ -35,12 +35,12 @@ struct CameraConvert::Impl {
     QPushButton* const nonUniformity = new QPushButton("Non-Uniformity");
     std::unique_ptr<AutoColorBalancer> balancer;
     Connections connections;
-    /// While the user drags a slider there are many changes a second, and each look at the
-    /// camera's type opens all filters.
+    /// Delays `updateForType`, because it opens all filters to determine the camera's data type, and dragging
+    /// a slider changes the conversion many times per second.
     QTimer typeTimer;
     std::string typeFailure;
     Connections pictureConnection;
-    /// The type of the last picture.
+    /// Data type of the last picture.
     QString pictureType;
 
     void showConversion(const Common::Conversion::Sequence& conversion);
@@ -112,7 +112,7 @@ void CameraConvert::disconnectSignals() {
 }
 
 void CameraConvert::Impl::showConversion(const Common::Conversion::Sequence& conversion) {
-    // It comes from the camera.
+    // The change comes from the camera, so don't send it back.
     const QSignalBlocker blocker(editor);
     editor->setSequence(conversion);
     typeTimer.start();
@@ -124,7 +124,8 @@ void CameraConvert::Impl::updateControls() {
     reset->setEnabled(!theApplication->isReviewPerspective());
 }
 
-/// A camera's type may only be known once it gives frames. After a review its picture is another one.
+/// Updates the buttons when the data type of the picture changes, because the camera's type may not be known
+/// until it delivers frames. Must be called again after a review, because the camera then has a new window.
 void CameraConvert::Impl::connectPicture() {
     pictureConnection.clear();
     CameraWindow* const picture = pictures->cameraWindow(camera->key());
@@ -153,7 +154,7 @@ void CameraConvert::Impl::updateForType() {
         button->setToolTip(toolTip);
     };
 
-    // A recording's can always be tried.
+    // For a recording, the button is always enabled.
     if (!camera->isReviewCamera()) {
         const bool isSupported = type && AutoColorBalancer::isSupported(type);
         show(colorBalance, isSupported,
@@ -177,7 +178,7 @@ void CameraConvert::Impl::updateForType() {
 
 void CameraConvert::Impl::balanceColors() {
     const CameraWindow* const picture = pictures->cameraWindow(camera->key());
-    // One at a time.
+    // Only one at a time.
     balancer.reset();
     balancer = std::make_unique<AutoColorBalancer>(
         camera, picture ? picture->displayedTimestamp() : std::nullopt, [](const QString& failure) {

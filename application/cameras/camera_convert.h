@@ -10,12 +10,12 @@ namespace Ostrel {
 
 class VideoArea;
 
-/// The control panel's page "Conversion": the steps between the camera and its picture.
+/// The control panel's page "Conversion", which edits the steps that convert the camera's frames.
 class CameraConvert : public QWidget {
     Q_OBJECT
 
 public:
-    /// The area has the camera's picture.
+    /// `pictures` contains the camera's window.
     CameraConvert(const CameraHandle& camera, VideoArea* pictures);
     ~CameraConvert() override;
 

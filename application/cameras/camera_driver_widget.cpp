@@ -26,7 +26,7 @@ struct CameraDriverWidget::Impl {
     QLineEdit* const name = new QLineEdit;
     QPushButton* const configure = new QPushButton("Config...");
     QPushButton* const notes = new QPushButton("Driver notes...");
-    /// The dialog of the driver is open.
+    /// True while the driver's dialog is open.
     bool isConfiguring = false;
     Connections connections;
 
@@ -119,7 +119,8 @@ void CameraDriverWidget::Impl::rename() {
     const QString accepted = camera->name();
     const QString wanted = name->text().trimmed();
     const std::string failure = "Failed to rename camera '" + accepted.toStdString() + "'. ";
-    // After Enter, the focus that goes is no further attempt.
+    // After Enter, this function is called again when the field loses the focus. Keep the messages then,
+    // because the name hasn't been edited again.
     if (wanted != accepted)
         dismissMessages(renameTopic);
     if (!isValidName(wanted))
@@ -142,7 +143,7 @@ void CameraDriverWidget::Impl::configureDriver() {
 }
 
 void CameraDriverWidget::Impl::updateButtons() {
-    // A driver with a page of its own is configured there.
+    // A driver with its own settings page is configured there.
     const bool hasPage = camera->embedDialog(false);
     const bool isRecorded = theApplication->operationManager()->isRecording(camera->key());
     configure->setToolTip(hasPage      ? "This camera's settings are on the tab \"Control\""

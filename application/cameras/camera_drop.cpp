@@ -33,7 +33,7 @@ QMimeData* cameraDragData(CameraKey camera, std::optional<std::uint64_t> group) 
 
 void startCameraDrag(WindowCameras* cameras, CameraKey camera, std::optional<std::uint64_t> group) {
     const auto drag = [cameras, camera, group] {
-        // Without a button held nothing would end it.
+        // If the mouse button has been released already, nothing would end the drag.
         if (!(QGuiApplication::mouseButtons() & Qt::LeftButton))
             return;
         auto* drag = new QDrag(cameras);
@@ -51,7 +51,8 @@ CameraDrop::CameraDrop(const QMimeData* data, WindowCameras* cameras,
         m_action = evaluate();
 }
 
-/// Another program may drag anything here.
+/// Reads the dragged data. Returns false if it doesn't describe an existing camera, because other programs
+/// can drag anything here.
 bool CameraDrop::read(const QMimeData& data) {
     const QByteArray bytes = data.data(mimeType);
     QDataStream stream(bytes);
@@ -104,7 +105,8 @@ void CameraDrop::onEnter(QDragEnterEvent* event) const {
     if (isAccepted())
         event->acceptProposedAction();
     else if (m_targetCamera != 0 && event->mimeData()->hasFormat(mimeType)) {
-        // Else the list behind the entry would be asked, and take it.
+        // Accept the event without an action. If it were ignored, Qt would pass it to the list that contains
+        // the entry, and the list would accept the camera.
         event->setDropAction(Qt::IgnoreAction);
         event->accept();
     } else

@@ -12,29 +12,30 @@ namespace Ostrel {
 
 class WindowCameras;
 
-/// Lets the user drag a camera's entry out of the list of all cameras, or, with the group's
-/// key, out of a group. It begins once the caller has returned: the drop may delete the entry.
-/// To be called once for each press of the mouse.
+/// Lets the user drag a camera's entry out of the list of all cameras or, if `group` is set, out of that
+/// group's list. The drag starts after the caller has returned, because dropping the camera may delete the
+/// entry. Call this only once for each mouse press.
 void startCameraDrag(WindowCameras* cameras, CameraKey camera, std::optional<std::uint64_t> group);
 
-/// What a dragged camera carries.
+/// Returns the data attached to a dragged camera.
 QMimeData* cameraDragData(CameraKey camera, std::optional<std::uint64_t> group);
 
-/// What happens to a dragged camera where it is dropped.
+/// Determines what happens when a dragged camera is dropped, and does it.
 class CameraDrop {
 public:
     enum Action : int { None = 0, Move = 1, Add = 2, Remove = 3, Transfer = 4 };
 
-    /// Dropped on a camera's entry, or with camera 0 on a list; in a group with its key.
+    /// `targetCamera` is the entry on which the camera is dropped, or 0 if it is dropped on a list.
+    /// `targetGroup` is set if the target belongs to a group.
     CameraDrop(const QMimeData* data, WindowCameras* cameras, std::optional<std::uint64_t> targetGroup,
                CameraKey targetCamera);
 
     Action action() const { return m_action; }
     bool isAccepted() const { return m_action != None; }
-    /// Whether it succeeded.
+    /// Returns true on success.
     bool perform();
 
-    // The two events of a widget on which cameras can be dropped.
+    // Event handlers for widgets on which cameras can be dropped
 
     void onEnter(QDragEnterEvent* event) const;
     void onDrop(QDropEvent* event);

@@ -34,7 +34,7 @@ std::vector<CameraWidget*> CameraEntries::setCameras(const std::set<CameraKey>& 
     return added;
 }
 
-/// Null when the camera has gone meanwhile.
+/// Returns null if the camera has been removed in the meantime.
 CameraWidget* CameraEntries::createEntry(CameraKey camera) try {
     auto* entry = new CameraWidget(camera, m_pictures, m_group);
     m_layout->addWidget(entry);

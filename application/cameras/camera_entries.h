@@ -17,18 +17,18 @@ namespace Ostrel {
 class CameraWidget;
 class VideoArea;
 
-/// Cameras' entries below each other, in the list of all cameras or in a group's.
+/// The entries of cameras below each other, in the list of all cameras or of one group.
 class CameraEntries : public QWidget {
 public:
     explicit CameraEntries(VideoArea* pictures, std::optional<std::uint64_t> group = {});
 
     bool isEmpty() const { return m_entries.empty(); }
     const std::map<CameraKey, CameraWidget*>& entries() const { return m_entries; }
-    /// Entries for exactly these cameras; returns the new ones.
+    /// Adds and removes entries until there is one for each of `cameras`. Returns the new ones.
     std::vector<CameraWidget*> setCameras(const std::set<CameraKey>& cameras);
-    /// First those of the order, then the others by their keys.
+    /// Sorts the entries as in `order`. Cameras that aren't in `order` follow, sorted by key.
     void arrange(const QVector<CameraKey>& order);
-    /// From one to the other, as they stand; empty when one isn't there.
+    /// Returns the cameras from `first` to `last` as displayed. Empty if one of the two isn't in the list.
     std::set<CameraKey> range(CameraKey first, CameraKey last) const;
 
     void connectSignals();

@@ -14,7 +14,7 @@ class CameraGroupWidget : public QFrame {
     Q_OBJECT
 
 public:
-    /// Raises when there is no such group.
+    /// Throws if there is no such group.
     CameraGroupWidget(VideoArea* pictures, std::uint64_t group);
     ~CameraGroupWidget() override;
 

@@ -41,7 +41,7 @@ void CameraInfoBar::paintEvent(QPaintEvent*) {
     const int iconSize = int(height() * 0.9);
     if (!m_icon.isEmpty()) {
         const QPixmap pixmap = CommonQt::pixmapFromIconFile(m_icon, iconSize);
-        // The icons are made for light ground.
+        // The icons are designed for a light background.
         painter.setPen(Qt::NoPen);
         painter.setBrush(Qt::white);
         painter.setRenderHint(QPainter::Antialiasing);

@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// The strip of a camera's entry in the list, with its state's icon and its name.
+/// The part of a camera's list entry that shows its name and an icon for its state.
 class CameraInfoBar : public QWidget {
     Q_OBJECT
 
@@ -12,7 +12,7 @@ public:
     CameraInfoBar();
 
     void setName(const QString& name);
-    /// An icon file; none is shown when it is empty.
+    /// `icon` is the path of an icon file. If it is empty, no icon is shown.
     void setIcon(const QString& icon);
     void setSelected(bool selected);
 

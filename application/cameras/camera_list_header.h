@@ -5,7 +5,8 @@
 
 namespace Ostrel {
 
-/// The line above a list of cameras: its name and buttons, the last of which opens and closes it.
+/// The header of a list of cameras, with its name and buttons. The last button expands and collapses the
+/// list.
 class CameraListHeader : public QWidget {
 public:
     CameraListHeader(int height, int iconSize);
@@ -13,7 +14,8 @@ public:
     GroupNameWidget* name() const { return m_name; }
     ToolBar* toolBar() const { return m_toolBar; }
 
-    /// What is hidden and shown, for the tool tip: "Hide …".
+    /// Adds the button that expands and collapses the list. `list` completes its tool tip, "Show …" or "Hide
+    /// …".
     template <typename Slot>
     QAction* addToggle(const QString& text, const QString& list, Slot slot) {
         m_list = list;

@@ -19,7 +19,7 @@ struct Choice {
     const char* icon;
 };
 
-/// A submenu of which one entry holds, with that one's icon.
+/// Adds a submenu for a setting with several choices. The submenu has the icon of the current choice.
 QMenu* addChoices(QMenu& menu, const QString& title, CameraView& view, unsigned Settings::*field,
                   const std::vector<Choice>& choices) {
     QMenu* const submenu = menu.addMenu(title);

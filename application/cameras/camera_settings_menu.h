@@ -6,8 +6,7 @@ namespace Ostrel {
 
 class CameraView;
 
-/// What a camera window's "Settings" button offers. It shows the view's settings as they are
-/// when it is made.
+/// The menu of a camera window's "Settings" button. It shows the view's settings at the time it is created.
 class CameraSettingsMenu : public QMenu {
     Q_OBJECT
 

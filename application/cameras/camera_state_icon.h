@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-/// The icon file for what a camera is doing; empty when it does nothing.
+/// Returns the path of the icon file for what a camera is doing. Empty if it isn't doing anything.
 QString cameraStateIcon(const Camera& camera);
 
 } // namespace Ostrel

@@ -52,7 +52,7 @@ CameraStatusBarBottom::CameraStatusBarBottom() : m_navigation(new ToolBar(16)) {
         button->setFixedSize(buttonSize);
         button->setAutoRepeat(step == Previous || step == Next);
     }
-    // The labels shrink first.
+    // If there isn't enough space, the labels shrink instead of the buttons.
     m_navigation->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     layout->addWidget(m_navigation);
 }

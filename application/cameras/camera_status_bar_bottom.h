@@ -9,8 +9,8 @@ namespace Ostrel {
 class StatusBarLabel;
 class ToolBar;
 
-/// The bar below a camera's picture: what is known of the frame, and buttons that go from
-/// frame to frame.
+/// The bar below a camera's picture, with information about the frame, and buttons that step through a
+/// recording.
 class CameraStatusBarBottom : public QFrame {
     Q_OBJECT
 
@@ -19,9 +19,9 @@ public:
 
     CameraStatusBarBottom();
 
-    /// Hidden values and empty counts take no room.
+    /// Sets and shows or hides a value. Hidden values and empty frame counts take up no space.
     void setValue(Value value, const QString& text, bool isShown);
-    /// Frame by frame through a recording: disabled while none is shown.
+    /// The buttons that step through a recording. They are disabled while none is shown.
     enum Step { First, Previous, Next, Last, GoTo, StepCount };
     void setNavigation(bool isShown, bool isEnabled);
 

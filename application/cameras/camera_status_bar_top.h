@@ -10,22 +10,23 @@ namespace Ostrel {
 class StatusBarLabel;
 class ToolBar;
 
-/// The bar above a camera's picture: what the camera does, and buttons for its view.
+/// The bar above a camera's picture, with the camera's state and buttons for its view.
 class CameraStatusBarTop : public QFrame {
     Q_OBJECT
 
 public:
     CameraStatusBarTop();
 
-    /// An icon file; none is shown when it is empty.
+    /// `icon` is the path of an icon file. If it is empty, no icon is shown.
     void setIcon(const QString& icon);
     void setStatus(const QString& text);
 
     struct Zoom {
         double factor = 1;
-        /// The picture can be zoomed at all.
+        /// False if the display mode has no zoom.
         bool isPossible = true;
-        /// This window's own choice, or the program's for all.
+        /// Whether the picture is fitted into the window: by this window's own setting, and by the program's
+        /// setting for all windows.
         bool isFitted = false;
         bool isAlwaysFitted = false;
         bool showsButtons = true;

@@ -45,7 +45,7 @@ CameraView::CameraView(CameraKey camera, const WindowCameras& cameras, const Cam
 }
 
 void CameraView::setSettings(CameraViewSettings settings) {
-    // One histogram is enough.
+    // Don't show a second histogram below the main one.
     settings.secondaryViewer &= settings.displayMode != CameraViewSettings::Histogram;
     if (settings == m_settings)
         return;
@@ -60,7 +60,7 @@ void CameraView::setSettings(CameraViewSettings settings) {
 }
 
 void CameraView::apply() {
-    // What the viewer answers to a call may change them.
+    // Copy the settings, because the viewer's signals can change them during the calls below.
     const CameraViewSettings settings = m_settings;
     setDisplayMode(DisplayMode(settings.displayMode));
     setAntiAlias(settings.antiAlias);
@@ -103,7 +103,8 @@ void CameraView::resetZoom() {
 }
 
 void CameraView::onFitChanged(bool fit) {
-    // Selecting a part of the picture ends the fit, but not that of all windows.
+    // Zooming into a selected part ends the fit of this window, unless the program's settings fit all
+    // pictures.
     if (!fit && isAlwaysFitted())
         setFit(true);
     else

@@ -26,11 +26,11 @@ public:
         setSettings(settings);
     }
 
-    /// Not tables and charts.
+    /// Returns true if the display mode shows pictures, not a table or chart.
     bool showsPictures() const;
-    /// Only pictures, and not while they fill the view.
+    /// Returns true if the display mode shows pictures and they aren't fitted to the view.
     bool canZoom() const;
-    // By the program's usual step; nothing while it can't.
+    // These two zoom by the factor set in the program's settings. They do nothing if `canZoom` returns false.
     void zoomIn();
     void zoomOut();
     void resetZoom();

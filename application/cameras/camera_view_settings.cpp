@@ -6,7 +6,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Calls for each value with its key.
+/// Calls `field` with the key and the value of each setting.
 template <typename Settings, typename Field>
 void forEachField(Settings& settings, const Field& field) {
     field("Auto_Fit", settings.autoFit);

@@ -9,7 +9,7 @@
 
 namespace Ostrel {
 
-/// How one camera window looks, as the configuration file holds it.
+/// How one camera window looks, as stored in the configuration file.
 struct CameraViewSettings {
     enum DisplayMode : unsigned { Image = 0, PixelValues = 1, Histogram = 2, Waterfall = 3 };
     enum CursorMode : unsigned { Scroll = 0, ZoomSelect = 1 };
@@ -42,7 +42,7 @@ struct CameraViewSettings {
 
     bool operator==(const CameraViewSettings&) const = default;
 
-    /// A key that the file lacks leaves its default.
+    /// Loads the settings. Values that are missing in the file are set to their defaults.
     void load(std::uint64_t window, CameraKey camera);
     void save(std::uint64_t window, CameraKey camera) const;
 };

@@ -35,22 +35,24 @@ struct CameraWidget::Impl {
     const CameraKey key;
     VideoArea* const pictures;
     WindowCameras& cameras;
-    /// That it stands in as a member; else it is a full entry.
+    /// The group whose list contains this entry. Not set in the list of all cameras, whose entries are
+    /// complete.
     const std::optional<std::uint64_t> group;
     const CameraHandle camera;
     CameraInfoBar* const infoBar;
-    // Of full entries
+    // Only used in complete entries.
     QAction* showWindow = nullptr;
-    /// And of the control window's alone, as is the panel itself, which is made at its first use.
+    /// The panel and its button only exist in the control window. The panel is created when it is first
+    /// shown.
     QAction* showPanel = nullptr;
     CameraControlPanel* panel = nullptr;
     PanelScroll* panelScroll = nullptr;
 
-    /// Where the mouse button went down, until a drag begins.
+    /// Position where the mouse button was pressed. Reset when a drag starts.
     std::optional<QPoint> press;
     Connections connections;
 
-    // As stored for this window
+    // Saved separately for each window.
     bool isDisplayWindowVisible = true;
     bool isPanelVisible = false;
     QString panelTab;
@@ -62,7 +64,7 @@ struct CameraWidget::Impl {
     void setPanelVisible(bool visible);
     void refresh();
     void refreshWindowButton();
-    /// The settings below it have clicks of their own.
+    /// Returns false for the settings below the info bar, because they handle clicks themselves.
     bool isOnInfoBar(const QPoint& position) const {
         return infoBar->rect().contains(infoBar->mapFrom(&widget, position));
     }
@@ -115,7 +117,7 @@ void CameraWidget::Impl::buildHeader() {
     layout->addWidget(buttons);
 }
 
-// Its state in the configuration file
+// State saved in the configuration file
 
 namespace {
 QString groupName(CameraKey camera) {
@@ -159,12 +161,12 @@ void CameraWidget::Impl::setPanelVisible(bool visible) {
     save();
 }
 
-// What it shows
+// Displayed state
 
 void CameraWidget::Impl::refresh() {
     const CameraState state = camera->state();
     infoBar->setName(camera->name());
-    // Members of a group show no state.
+    // Entries in a group's list don't show the camera's state.
     if (group)
         return;
     infoBar->setIcon(cameraStateIcon(*camera));
@@ -239,7 +241,7 @@ void CameraWidget::disconnectSignals() {
         m_impl->panel->disconnectSignals();
 }
 
-// Clicks, and cameras dragged
+// Clicks and dragged cameras
 
 void CameraWidget::mousePressEvent(QMouseEvent* event) {
     m_impl->press.reset();

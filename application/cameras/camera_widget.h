@@ -12,13 +12,13 @@ namespace Ostrel {
 
 class VideoArea;
 
-/// One camera in the left pane's list: its state, its name, and what shows its window and its
-/// control panel. In a group's list there is only the name.
+/// One camera's entry in a list of the left pane, with its state, its name, and buttons that show its window
+/// and its control panel. In a group's list, there is only the name.
 class CameraWidget : public QFrame {
     Q_OBJECT
 
 public:
-    /// With the group's key as its member. Raises when there is no such camera.
+    /// If `group` is set, creates an entry for that group's list. Throws if there is no such camera.
     CameraWidget(CameraKey camera, VideoArea* pictures, std::optional<std::uint64_t> group = {});
     ~CameraWidget() override;
 
@@ -29,7 +29,7 @@ public:
     void disconnectSignals();
 
 signals:
-    /// The user clicked on it; the list selects.
+    /// Emitted when the user clicks the entry. The list then changes the selection.
     void sigSelectEvent(Ostrel::CameraWidget* widget, Ostrel::SelectionType type);
 
 protected:

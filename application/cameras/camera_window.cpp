@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-// A camera window's frames: where they come from, and what is shown of them.
+// The part of the camera window that receives and shows frames.
 
 namespace Ostrel {
 
@@ -35,7 +35,7 @@ CameraWindow::CameraWindow(CameraKey key, VideoArea* area) : QFrame(area) {
 }
 
 CameraWindow::~CameraWindow() {
-    // Qt hides a widget that is deleted, but no longer asks this class.
+    // Qt hides the widget when it is deleted, but no longer calls this class's `hideEvent`.
     m_impl->stopFrames();
 }
 
@@ -52,7 +52,7 @@ std::optional<Common::Timestamp> CameraWindow::displayedTimestamp() const {
     return frame ? std::optional(frame->getTimestamp()) : std::nullopt;
 }
 
-// What it listens to
+// Signals
 
 void CameraWindow::connectSignals() {
     Connections& connections = m_impl->connections;
@@ -83,7 +83,7 @@ void CameraWindow::disconnectSignals() {
 void CameraWindow::showEvent(QShowEvent* event) {
     QFrame::showEvent(event);
     connectSignals();
-    // It heard nothing while it was hidden.
+    // While the window was hidden, it received no signals.
     m_impl->onCameraChanged();
     m_impl->updateFrame();
     if (theApplication->isRecordPerspective())
@@ -96,7 +96,7 @@ void CameraWindow::showEvent(QShowEvent* event) {
 
 void CameraWindow::hideEvent(QHideEvent* event) {
     QFrame::hideEvent(event);
-    // Minimised: the frames that come meanwhile are needed for those that come later.
+    // The window was minimized: keep receiving frames, because the decoder needs them to decode later ones.
     if (event->spontaneous() && m_impl->decoder.isNeeded())
         return;
     m_impl->stopFrames();
@@ -173,12 +173,12 @@ void CameraWindow::Impl::onFrameReady() {
     }
     if (frame->source() == CameraFrame::Review && !operations->isReviewing(0))
         return;
-    // Nobody sees it, and the next one will come.
+    // Skip this live frame, because the picture isn't visible, and there will soon be a newer one.
     if (frame->source() == CameraFrame::Live && window.window()->isMinimized())
         return;
     if (!showFrame(frame->frame(), false))
         return;
-    // All windows count from the same moment.
+    // Use the start of the recording, so that all windows show times relative to the same moment.
     if (!recordingStart)
         recordingStart = operations->recordingStart().value_or(frame->frame()->getTimestamp());
     displayRate.countFrame();
@@ -186,7 +186,7 @@ void CameraWindow::Impl::onFrameReady() {
     if (!sinceRefresh.isValid() || sinceRefresh.hasExpired(refreshInterval))
         refreshBars();
     else if (!lateRefresh.isActive())
-        // This may have been the last frame for a while.
+        // Refresh the bars later, because this may have been the last frame for a while.
         lateRefresh.start(std::max(0, refreshInterval - int(sinceRefresh.elapsed())));
 }
 
@@ -289,7 +289,7 @@ void CameraWindow::onStartOperation(Operation operation, CameraKey camera) {
         break;
     case Operation::Record:
         m_impl->framesRecorded = 0;
-        // Times are shown from here on.
+        // Show times relative to the start of this recording.
         m_impl->recordingStart.reset();
         break;
     case Operation::Review:

@@ -24,34 +24,36 @@ class CameraWindow : public QFrame, public CameraDisplay {
     Q_OBJECT
 
 public:
-    /// Raises when there is no such camera. It starts hidden.
+    /// Creates a hidden window. Throws if there is no such camera.
     CameraWindow(CameraKey camera, VideoArea* area);
     ~CameraWindow() override;
 
     CameraKey cameraKey() const;
     CameraView& view() const;
-    /// The time of the frame that is shown.
+    /// Returns the time of the displayed frame.
     std::optional<Common::Timestamp> displayedTimestamp() const;
 
-    /// Shows the frame, converted by the camera's conversion. Without `force` not when its time
-    /// is that of the last one. Empty: none. One that has to be decoded appears when that is done,
-    /// unless another has been set meanwhile.
+    /// Shows `frame` after applying the camera's conversion, or no picture if it is null. Unless `force` is
+    /// true, a frame with the same time as the previous one is ignored. A frame that has to be decoded first
+    /// appears later, unless another one is set in the meantime.
     void setFrame(const Common::FrameHandle& frame, bool force);
     void clearFrame() { setFrame({}, false); }
-    /// Without forgetting what was shown; `resetView` scrolls to the origin.
+    /// Removes the picture, but remembers the time of the last frame. If `resetView` is true, also scrolls to
+    /// the origin.
     void clearDisplay(bool resetView);
 
-    /// Asks for it, for this picture or for all in the video window.
+    /// Lets the user choose the background color of this picture or, if `forAll` is true, of all pictures in
+    /// the video window.
     void chooseBackgroundColor(bool forAll);
 
-    /// Another recording is open for review; empty: none.
+    /// Called when another recording is opened for review. The key is empty if none is open.
     void setActiveRecording(const RecordingKey& recording);
 
-    /// Showing it connects it as well, and hiding it disconnects it.
+    /// Showing the window also connects its signals, and hiding it disconnects them.
     void connectSignals();
     void disconnectSignals();
 
-    // From the video area
+    // Called by the video area
 
     void onStartOperation(Operation operation, CameraKey camera);
     void onStopOperation(Operation operation, CameraKey camera);
@@ -64,13 +66,13 @@ public:
     void onRecordStatus(CameraKey camera, std::uint64_t frames) override;
 
 signals:
-    /// The user has stepped to another frame of the recording.
+    /// Emitted when the user steps to another frame of the recording.
     void sigTimeChosen(Common::Timestamp time);
-    /// Every frame that is shown, as the camera's conversion has made it.
+    /// Emitted for each frame that is shown, after applying the camera's conversion.
     void sigFrameReceived(Ostrel::CameraKey camera, Common::FrameHandle frame, Ostrel::Operation operation);
-    /// Emitted by whoever delivers the frames.
+    /// Emitted on the thread that delivers the frames.
     void sigFrameReady(QPrivateSignal);
-    /// Emitted by the decoder.
+    /// Emitted on the decoder's thread.
     void sigDecoded(Common::FrameHandle picture, QPrivateSignal);
 
 protected:

@@ -19,7 +19,7 @@
 
 #include <cmath>
 
-// What stands around a camera's picture: bars and menus.
+// The part of the camera window around the picture: bars and menus.
 
 namespace Ostrel {
 
@@ -85,7 +85,7 @@ void CameraWindow::Impl::connectControls() {
     connect(bottomBar, &CameraStatusBarBottom::sigStep, &window,
             [this](CameraStatusBarBottom::Step step) { stepTo(step); });
 
-    // Full screen begins or ends.
+    // This signal is also emitted when full screen starts or ends.
     connect(&cameras, &WindowCameras::sigVisibleCameraSetChanged, &window, [this] {
         updateFrame();
         updateBars();
@@ -213,10 +213,10 @@ std::uint64_t CameraWindow::Impl::recordedFrameCount() const {
     return (*recording->cameraData)[streamOfReviewCamera(key)]->frameCount;
 }
 
-// What the user does
+// User actions
 
 void CameraWindow::Impl::toggleSelection() {
-    // The cameras selected in the control window are recorded.
+    // Only the control window can change this, because its selection determines which cameras are recorded.
     if (!theApplication->isRecordPerspective() || !cameras.isControlWindow())
         return;
     const bool select = !camera->isSelected();
@@ -238,9 +238,9 @@ void CameraWindow::Impl::stepTo(CameraStatusBarBottom::Step step) {
     const std::uint64_t count = recordedFrameCount();
     if (count == 0)
         return;
-    // The user can close the video window, and with it this object, during both waits below.
+    // During both waits below, the user can close the video window, which destroys this object.
     const QPointer<CameraWindow> isOpen(&window);
-    // Steps that come faster than pictures count all the same.
+    // If the user steps faster than the pictures are decoded, continue from the frame that is being decoded.
     const Common::FrameHandle frame = frameBeingDecoded ? frameBeingDecoded : view->currentFrame();
     std::optional<std::uint64_t> number = frame ? frame->getFrameNumber() : 0;
     if (step == Bar::First)

@@ -38,23 +38,23 @@ struct CameraWindow::Impl {
     // Owned by the window.
     CameraStatusBarTop* const topBar;
     CameraView* const view;
-    /// Of the same frames, below the picture.
+    /// Shows a histogram of the same frames, below the picture.
     CommonQt::VideoViewer* const histogram;
     CameraStatusBarBottom* const bottomBar;
 
-    // Its frames: camera_window.cpp
+    // Frames (camera_window.cpp)
 
     DisplayQueue queue;
-    /// Of what comes from the decoder, if it is needed.
+    /// Applies all steps that `decoder` doesn't apply.
     DisplayConversion conversion;
-    /// Chosen, but not decoded yet.
+    /// The frame passed to `setFrame`, until it is decoded.
     Common::FrameHandle frameBeingDecoded;
     bool takesFrames = false;
     DisplayRate displayRate;
-    /// Of the last frame that came to be shown.
+    /// Time of the last frame passed to `showFrame`.
     std::optional<Common::Timestamp> lastTime;
     std::optional<std::uint64_t> framesRecorded;
-    /// Of the one under review; null: none.
+    /// The recording under review, or null.
     boost::shared_ptr<RecordingInfo> recording;
     std::optional<Common::Timestamp> recordingStart;
     bool isExporting = false;
@@ -62,18 +62,19 @@ struct CameraWindow::Impl {
 
     void stopFrames();
     void setTakesFrames(bool takes);
-    /// Nothing is decoded for a window that nobody sees.
+    /// Pauses the decoder while the pictures aren't visible.
     void updateSeen();
-    /// On any thread; false when it is to be offered again.
+    /// Thread-safe. Returns false if the frame must be offered again.
     bool offer(const CameraFrame::Handle& frame);
     void onFrameReady();
-    /// Both viewers; null: only the message.
+    /// Shows `frame` in both viewers. If it is null, only the message is visible.
     void display(const Common::FrameHandle& frame);
     void setMessage(const QString& text);
-    /// Why the camera shows nothing, if it says so: the bar above has no room for that.
+    /// Shows why the camera delivers no frames, if this is known. The bar above the picture doesn't have
+    /// enough space for long messages.
     void showMissingFrameReason();
     void onDecoded(const Common::FrameHandle& picture);
-    /// False for one that was shown before, or that the conversion takes away.
+    /// Returns false if the frame has already been shown, or if the conversion returns no frame.
     bool showFrame(const Common::FrameHandle& frame, bool force);
     void startExport();
     void showExportProgress(std::uint64_t frameNumber);
@@ -82,25 +83,26 @@ struct CameraWindow::Impl {
     void refreshConversion();
     void onConversionChanged(const Common::Conversion::Sequence& steps);
 
-    // What stands around them: camera_window_controls.cpp
+    // Bars and menus around the picture (camera_window_controls.cpp)
 
     QElapsedTimer sinceRefresh;
-    /// Makes up for a refresh that was left out.
+    /// Refreshes the bars later if the last refresh was too recent.
     QTimer lateRefresh;
     boost::optional<QPointF> cursorPoint;
     boost::optional<QPoint> histogramPoint;
 
     void connectControls();
-    /// The border, which tells whether the camera is selected.
+    /// Updates the border, which shows whether the camera is selected.
     void updateFrame();
-    /// Which bars are shown, and what they tell.
+    /// Updates which bars are visible, and their contents.
     void updateBars();
-    /// With them goes how many of the live frames are shown, as that follows the camera's rate.
+    /// Updates the contents of the bars, and how many live frames are shown, because this depends on the
+    /// camera's current frame rate.
     void refreshBars();
     QString status() const;
     QString timestamp(const Common::FrameHandle& frame) const;
     QString position(const Common::FrameHandle& frame) const;
-    /// Of the recorded stream; 0: none is shown.
+    /// Returns the number of frames in the recorded stream, or 0 if no recording is shown.
     std::uint64_t recordedFrameCount() const;
     void refreshPoint();
 
@@ -108,13 +110,13 @@ struct CameraWindow::Impl {
     void toggleFullScreen();
     /// Moves the time line to another frame of this camera.
     void stepTo(CameraStatusBarBottom::Step step);
-    /// Of the stream, from 0.
+    /// Lets the user enter a frame number. Returns the frame's index in the stream, starting at 0.
     std::optional<std::uint64_t> enterFrameNumber() const;
     void showSettingsMenu();
     void showActionsMenu();
     std::vector<CameraView*> allViews() const;
 
-    /// Ends before what its thread uses goes.
+    /// Must be the last member, because its destructor ends a thread that uses the others.
     PictureDecoder decoder;
 };
 

@@ -15,14 +15,17 @@ class DisplayConversion {
 public:
     explicit DisplayConversion(CameraHandle camera) : m_camera(std::move(camera)) {}
 
-    /// The camera or its conversion has changed.
+    /// Called when the camera or its conversion has changed.
     void refresh(const Common::Conversion::Sequence& steps);
-    /// What goes wrong from now on is told even if it was told before.
+    /// Loads the filters again. Problems that have already been reported will be reported again.
     void restart();
 
-    /// What can't be converted is told to the user once and comes back as it is. Empty when a
-    /// step gives no frame, and for one that its camera has compressed and no step decodes. Some steps tell
-    /// the time since the start of the recording.
+    /// Returns the converted frame, or null if a step returns no frame. `recordingStart` is for steps that
+    /// show the time since the start of the recording.
+    ///
+    /// If a step fails, this is reported to the user once, and the frame is returned without the full
+    /// conversion. A frame that was compressed by its camera and isn't decoded by any step can't be shown:
+    /// this is also reported once, and null is returned.
     Common::FrameHandle convert(Common::FrameHandle frame, Common::Timestamp recordingStart);
 
 private:

@@ -33,7 +33,8 @@ DisplayQueue::OfferResult DisplayQueue::offer(const CameraFrame::Handle& frame) 
     return {true, true};
 }
 
-/// Thins by count, so that the frames shown are evenly spread.
+/// Returns true if the next live frame should be shown. The others are skipped by count, not by time, so that
+/// the frames shown are evenly spread.
 bool DisplayQueue::isDue() {
     if (m_limit <= 0)
         return true;
@@ -42,7 +43,7 @@ bool DisplayQueue::isDue() {
         ++m_skipped;
         return false;
     }
-    // No more than a part of a frame is left over, unless the rates have changed.
+    // The remainder is always less than one frame, unless the rates have changed.
     m_skipped = std::min(m_skipped - skippedForEachShown, 1.0);
     return true;
 }
@@ -55,8 +56,8 @@ CameraFrame::Handle DisplayQueue::take(bool* wakesUp) {
         return {};
     const CameraFrame::Handle frame = m_frames.front();
     m_frames.pop_front();
-    // After a pause of the main thread more frames wait than wake-ups: without this, all
-    // later ones would be shown late.
+    // After the main thread was busy, there can be more frames than pending wake-ups. Without an additional
+    // wake-up, all later frames would be shown late.
     if (m_isLive && !m_frames.empty() && m_pendingWakeUps == 0) {
         ++m_pendingWakeUps;
         *wakesUp = true;

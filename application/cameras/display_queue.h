@@ -17,29 +17,30 @@ namespace Ostrel {
 class DisplayQueue {
 public:
     struct OfferResult {
-        /// Else the frame is to be offered again.
+        /// False if the frame was rejected and must be offered again.
         bool isTaken;
-        /// The main thread is to come and `take` one.
+        /// True if the main thread must be woken up to call `take`.
         bool wakesUp;
     };
     OfferResult offer(const CameraFrame::Handle& frame);
 
-    /// The next frame, or none: the queue may have been emptied since the wake-up. `wakesUp`
-    /// tells that one more wake-up is needed.
+    /// Returns the next frame, or null if the queue has been emptied since the wake-up. Sets `wakesUp` to
+    /// true if the main thread must be woken up once more.
     CameraFrame::Handle take(bool* wakesUp);
 
-    /// While blocked it takes every frame and drops it.
+    /// Until `unblock` is called, the queue accepts all frames but drops them.
     void block();
     void unblock();
 
-    /// Live frames come at the one rate and are shown at no more than the other; 0: all.
+    /// `camera` is the rate at which live frames arrive, and `limit` the maximum rate at which they are
+    /// shown, in frames per second. If `limit` is 0, all frames are shown.
     void setRates(double camera, double limit);
 
 private:
     bool isDue();
 
     std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     std::deque<CameraFrame::Handle> m_frames;
     int m_pendingWakeUps = 0;
     bool m_isBlocked = true;

@@ -6,17 +6,17 @@
 
 namespace Ostrel {
 
-/// How many frames a second a window shows, over the last 30 intervals between them.
+/// Measures how many frames per second a window shows, averaged over the last 30 intervals.
 class DisplayRate {
 public:
     void countFrame();
     void reset();
-    /// 0 until there are enough.
+    /// Returns 0 until enough frames have been counted.
     double framesPerSecond() const { return m_rate; }
 
 private:
     QElapsedTimer m_sinceLast;
-    /// In seconds.
+    /// Times between frames, in seconds.
     std::deque<double> m_intervals;
     double m_rate = 0;
 };

@@ -9,7 +9,8 @@ namespace Ostrel {
 
 namespace {
 
-/// The pictures follow the time line at once, if their drive does.
+/// How long `retrieve` waits for the frames. If the drive is fast enough, the pictures follow the time line
+/// without delay.
 constexpr std::chrono::milliseconds defaultTimeout(50);
 
 std::future<Common::FrameHandle> read(CameraKey key, Common::Timestamp time) {
@@ -17,7 +18,7 @@ std::future<Common::FrameHandle> read(CameraKey key, Common::Timestamp time) {
     try {
         camera = theApplication->cameraManager()->camera(key);
     } catch (...) {
-        // It has gone meanwhile.
+        // The camera has been removed in the meantime.
     }
     return Common::runInBackground([camera, time]() -> Common::FrameHandle {
         try {
@@ -63,7 +64,7 @@ void FrameRetriever::showRead(std::chrono::milliseconds timeout) {
             reading = m_readings.erase(reading);
     }
     m_readings.empty() ? m_pollTimer.stop() : m_pollTimer.start();
-    // Whoever shows one may ask for others.
+    // Show the frames last, because `m_show` may call `retrieve`, which changes `m_readings`.
     for (const auto& [camera, frame] : frames)
         m_show(camera, frame);
 }

@@ -14,17 +14,18 @@
 
 namespace Ostrel {
 
-/// Reads frames out of the recording under review, those of all cameras side by side, and shows each when it
-/// comes. While one is late, of all moments asked for the last one counts. Main thread only.
+/// Reads frames from the recording under review in the background, for all cameras in parallel, and shows
+/// each one as soon as it has been read. If the time changes again before a camera's frame has been read,
+/// only the latest time counts. Main thread only.
 class FrameRetriever {
 public:
-    /// Without a frame where the camera has none at that time.
+    /// Shows a frame. It is null if the camera has none at that time, or if it couldn't be read.
     using Show = std::function<void(CameraKey, const Common::FrameHandle&)>;
 
     explicit FrameRetriever(Show show);
 
     void retrieve(const std::set<CameraKey>& cameras, Common::Timestamp time);
-    /// Nobody wants what is still to come.
+    /// Ignores the frames that are still being read.
     void abandonReads() { m_readings.clear(); }
 
 private:

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// As high as its content, and as wide as the list of cameras is: a wider content scrolls sideways, so that
-/// the buttons above it stay under the mouse.
+/// A scroll area as high as its content and as wide as the list of cameras. Wider content scrolls
+/// horizontally, so that the buttons above it stay under the mouse.
 class PanelScroll : public QScrollArea {
     Q_OBJECT
 
@@ -15,7 +15,7 @@ public:
     bool eventFilter(QObject* object, QEvent* event) override;
 
 protected:
-    /// The list around it scrolls.
+    /// Leaves all keys to the list that contains this area, because the list does the vertical scrolling.
     void keyPressEvent(QKeyEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 

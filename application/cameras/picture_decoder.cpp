@@ -12,9 +12,11 @@ namespace Ostrel {
 
 namespace {
 
-/// So many live frames wait before the decoder has fallen behind, and so many while nobody looks.
+/// The maximum number of live frames that may wait while the pictures are visible, and while they aren't. If
+/// there are more, the decoder has fallen behind and continues at the next key frame.
 constexpr std::size_t maxWaitingFrames = 50, maxWaitingFramesWhileHidden = 1000;
-/// With no more waiting than this, a key frame is no occasion to leave some out.
+/// A new key frame replaces the waiting frames if there are more than this. Fewer are normal and aren't
+/// skipped.
 constexpr std::size_t usualWaiting = 3;
 
 } // namespace
@@ -26,7 +28,8 @@ PictureDecoder::~PictureDecoder() = default;
 
 void PictureDecoder::setSteps(const Common::Conversion::Sequence& steps) {
     const std::lock_guard lock(m_mutex);
-    // Whatever else changes: a decoder made anew would have no picture until the next key frame.
+    // Keep the current decoder if only other steps have changed: a new one couldn't show a picture until the
+    // next key frame.
     if (steps == m_steps)
         return;
     m_steps = steps;
@@ -96,7 +99,7 @@ void PictureDecoder::addLive(const CameraFrame::Handle& frame) {
         m_waiting.push_back(frame);
 }
 
-// On its thread
+// Called on the decoder's thread
 
 void PictureDecoder::run(const std::stop_token& stop) {
     QThread::currentThread()->setObjectName("Decode: " + m_camera->name());
@@ -120,7 +123,7 @@ void PictureDecoder::run(const std::stop_token& stop) {
     }
 }
 
-/// Waits for it; none at the end.
+/// Waits for the next frame to decode. Returns nothing if the thread must exit.
 std::optional<PictureDecoder::Work> PictureDecoder::next(const std::stop_token& stop) {
     std::unique_lock lock(m_mutex);
     if (m_waiting.empty())

@@ -20,9 +20,10 @@ namespace Ostrel {
 /// Callers that pass live frames never wait.
 class PictureDecoder {
 public:
-    /// Gets the pictures on the decoder's thread. False: it is offered again.
+    /// Receives the decoded pictures on the decoder's thread. If it returns false, the picture is offered
+    /// again.
     using Receiver = std::function<bool(const CameraFrame::Handle& picture)>;
-    /// The same for frames that were `choose`n.
+    /// Receives the pictures of frames passed to `choose`, also on the decoder's thread.
     using ChosenReceiver = std::function<void(const Common::FrameHandle& picture)>;
 
     PictureDecoder(const CameraHandle& camera, Receiver receive, ChosenReceiver receiveChosen);
@@ -30,26 +31,27 @@ public:
     PictureDecoder& operator=(const PictureDecoder&) = delete;
     ~PictureDecoder();
 
-    /// None for a camera that sends pixels.
+    /// Sets the decoding steps. They are empty for a camera that sends uncompressed pixels.
     void setSteps(const Common::Conversion::Sequence& steps);
-    /// While nobody sees the pictures none is decoded. Those since the last key frame wait.
+    /// While the pictures aren't visible, they aren't decoded. Live frames since the last key frame are kept.
     void setSeen(bool isSeen);
-    /// Forgets what waits.
+    /// Discards all frames that haven't been decoded yet.
     void clear();
-    /// Only the one chosen last counts.
+    /// Decodes a single frame. Only the last frame passed to this function counts.
     void choose(const Common::FrameHandle& frame);
 
-    // From any thread
+    // Thread-safe
 
-    /// Whether the camera's frames need it.
+    /// Returns true if the camera's frames have to be decoded.
     bool isNeeded() const;
-    /// False when a recorded frame is to be offered again: until its picture has been received.
+    /// Returns false if a recorded frame must be offered again. This is the case until its picture has been
+    /// received.
     bool add(const CameraFrame::Handle& frame);
 
 private:
     struct Work {
         CameraFrame::Handle frame;
-        /// In place of it.
+        /// Set instead of `frame` if the frame was passed to `choose`.
         Common::FrameHandle chosen;
     };
 
@@ -65,19 +67,19 @@ private:
 
     mutable std::mutex m_mutex;
     std::condition_variable_any m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     Common::Conversion::Sequence m_steps;
     bool m_hasNewSteps = false;
     std::deque<CameraFrame::Handle> m_waiting;
     Common::FrameHandle m_chosen;
-    /// The recorded frame that is being offered, and the last one whose picture has been received.
+    /// The recorded frame that is being decoded, and the last one whose picture has been received.
     CameraFrame::Handle m_offered, m_received;
     bool m_isSeen = false;
-    /// What came while nobody saw the pictures isn't done yet.
+    /// True until the frames that arrived while the pictures weren't visible have been decoded.
     bool m_isCatchingUp = false;
     bool m_isWaitingForKeyFrame = false;
 
-    /// From the first frame on.
+    /// Started when decoding steps are first set.
     std::jthread m_thread;
 };
 

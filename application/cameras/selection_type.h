@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// What a click on a camera selects, by the keys held.
+/// What a click on a camera selects, depending on the keys that are held down.
 enum class SelectionType : int {
     None = 0,
     /// Ctrl

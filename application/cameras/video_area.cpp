@@ -33,35 +33,36 @@ struct VideoArea::Impl {
     WindowCameras& cameras;
     std::map<CameraKey, CameraWindow*> cameraWindows;
     int spacing = usualSpacing;
-    /// Of the recording's frames that are shown; none while no recording is open.
+    /// Time of the displayed frames of the recording. Not set while no recording is open.
     std::optional<Common::Timestamp> reviewTime;
     FrameRetriever retriever{[this](CameraKey camera, const Common::FrameHandle& frame) {
         if (CameraWindow* cameraWindow = area.cameraWindow(camera))
             cameraWindow->setFrame(frame, true);
     }};
     Connections connections;
-    /// All pictures are fitted, says the application's setting.
+    /// True if the program's settings fit all pictures into their windows.
     bool isFitted = theApplication->settings().AutoFit;
 
     // The pictures
 
     void applySettings();
-    /// They change all of them.
+    /// Creates the keyboard shortcuts that change all pictures.
     void addPictureKeys();
 
-    /// Makes the windows of the perspective's cameras, and takes away those of others.
+    /// Creates the windows of the current perspective's cameras, and deletes those of other cameras.
     void onCameraMapChanged();
     void createCameraWindow(CameraKey key);
     std::vector<CameraWindow*> visibleWindows() const;
-    /// Shows the visible ones in equal tiles. Those that stay are only moved: a hidden one ends
-    /// its camera's acquisition.
+    /// Arranges the visible camera windows in tiles of equal size. Windows that stay visible are only moved,
+    /// because hiding one stops its camera's acquisition.
     void tile();
 
     // Frames of the recording under review
 
     void onActiveRecordingChanged(const RecordingKey& recording);
     void onStopOperation(Operation operation, CameraKey camera);
-    /// Of the review's time. A camera that is in use gets its frames from there.
+    /// Reads and shows the recording's frames at `reviewTime`. Cameras in use get their frames from the
+    /// running operation instead.
     void showFrames(const std::set<CameraKey>& keys);
     static bool isIdle() { return theApplication->operationManager()->isIdle(0); }
 };
@@ -94,7 +95,7 @@ void VideoArea::connectSignals() {
     connections += connect(cameras, &WindowCameras::sigVisibleCameraSetChanged, this, tile);
     connections += connect(cameras, &WindowCameras::sigCameraOrderChanged, this, tile);
 
-    // Queued: the operation manager is done with its own work then.
+    // Queued, so that the operation manager has finished its own work.
     const OperationManager* operations = theApplication->operationManager();
     connections += connect(
         operations, &OperationManager::sigStartOperation, this,
@@ -209,14 +210,15 @@ void VideoArea::Impl::createCameraWindow(CameraKey key) try {
     cameraWindows[key] = cameraWindow;
     connect(cameraWindow, &CameraWindow::sigTimeChosen, &area, &VideoArea::sigTimeChosen);
     cameraWindow->connectSignals();
-    // It may stay open beside the live cameras.
+    // A recording can stay open while the live cameras are shown.
     if (theApplication->isReviewPerspective())
         cameraWindow->setActiveRecording(theApplication->recordingsManager()->activeRecordingKey());
 } catch (const Common::GeneralException&) {
-    // The camera has gone meanwhile.
+    // The camera has been removed in the meantime.
 }
 
-/// In the window's order, then those that it doesn't name.
+/// Returns the windows of the visible cameras in the user's order, followed by those that aren't in that
+/// order.
 std::vector<CameraWindow*> VideoArea::Impl::visibleWindows() const {
     std::set<CameraKey> visible = cameras.visibleCameras();
     std::vector<CameraWindow*> windows;
@@ -316,8 +318,9 @@ void VideoArea::Impl::onActiveRecordingChanged(const RecordingKey& recording) {
 void VideoArea::Impl::onStopOperation(Operation operation, CameraKey camera) {
     for (const auto& [key, cameraWindow] : cameraWindows)
         cameraWindow->onStopOperation(operation, camera);
-    // Its progress stood in place of the picture. Other cameras may still be exported. And what a review
-    // showed last may not be what belongs to the time line's moment.
+    // Show the recording's frame at the current time again. During an export, the progress was shown instead
+    // of the picture, and a review may have ended with another frame. For an export, don't wait until the
+    // program is idle, because other cameras may still be exporting.
     const bool hasEnded = operation == Operation::Review && isIdle();
     if ((operation == Operation::Export || hasEnded) && cameraWindows.contains(camera))
         showFrames({camera});

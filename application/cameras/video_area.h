@@ -30,17 +30,18 @@ public:
     CameraWindow* cameraWindow(CameraKey camera) const;
     std::map<CameraKey, CameraWindow*> cameraWindows() const;
 
-    /// In pixels, between the pictures and around them; negative: the usual one.
+    /// Sets the space between the pictures and around them, in pixels. A negative value restores the default.
     void setWindowSpacing(int spacing);
-    /// Pressed anywhere in the window: ends the full screen, else brings all bars back.
+    /// Called when the user presses Escape anywhere in the window. Ends full screen or, if there is none,
+    /// shows the bars of all pictures again.
     void onEscape();
 
-    // The time of the recording's frames that are shown
+    // The time of the displayed frames of a recording
 
-    /// The user has moved the time line. Unless something runs, which feeds the pictures itself,
-    /// they follow.
+    /// Called when the user moves the time line. The pictures follow, unless an operation is running, because
+    /// that supplies the frames itself.
     void onFrameLocatorChanged(Common::Timestamp time);
-    /// The review that runs has come so far.
+    /// Called when the running review has reached `time`.
     void onReviewTimeChanged(Common::Timestamp time);
 
 signals:

@@ -45,7 +45,7 @@ std::optional<BenchmarkCamera> BenchmarkCamera::fromText(const QString& text) {
     const auto format = std::uint32_t(number(4));
     if (format >= Common::videoFormatCount)
         return {};
-    // The name may hold commas itself.
+    // The name itself can contain commas.
     const QString name = parts.mid(0, first).join(',');
     return BenchmarkCamera{name,           number(0),           number(1), number(2),
                            number(3) == 1, VideoFormat(format), number(5)};

@@ -8,7 +8,7 @@
 
 namespace Ostrel {
 
-/// A camera whose recording the drive is to keep up with.
+/// A camera that the benchmarked drive should be fast enough for.
 struct BenchmarkCamera {
     QString name;
     int width = 1920;
@@ -20,10 +20,11 @@ struct BenchmarkCamera {
 
     bool operator==(const BenchmarkCamera&) const = default;
 
-    /// In MB/s of 2^20 bytes.
+    /// Returns the data rate in MB/s of 2^20 bytes.
     double dataRate() const;
 
-    // As result files hold it. Nothing comes from what is no camera.
+    // Conversion to and from the text in result files. `fromText` returns nothing if the text doesn't
+    // describe a camera.
     QString toText() const;
     static std::optional<BenchmarkCamera> fromText(const QString& text);
 };

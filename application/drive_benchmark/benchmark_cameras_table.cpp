@@ -45,7 +45,7 @@ void BenchmarkCamerasTable::setCameras(const QVector<BenchmarkCamera>& cameras) 
     for (const BenchmarkCamera& camera : cameras)
         addRow(camera);
     resizeColumnsToContents();
-    // The numbers stay in view.
+    // Limit the width of the names, so that the numbers remain visible.
     setColumnWidth(Name, std::min(columnWidth(Name), CommonQt::widthForFont(250)));
     resizeRowsToContents();
     emit sigChanged();
@@ -61,7 +61,7 @@ void BenchmarkCamerasTable::addRow(const BenchmarkCamera& camera) {
         control->setToolTip(toolTip);
         CommonQt::WheelFilter::install(control->control());
         connect(control, &TreeWidgetControl::sigValueChanged, this, [this](int changed) {
-            // The row may be gone meanwhile.
+            // The signal is queued, so the row may no longer exist.
             if (changed >= rowCount())
                 return;
             showDataRate(changed);

@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-/// The cameras whose recordings the drive is to keep up with, to be edited.
+/// An editable list of the cameras that the drive should be fast enough for.
 class BenchmarkCamerasTable : public QTableWidget {
     Q_OBJECT
 
@@ -15,7 +15,7 @@ public:
 
     void setCameras(const QVector<BenchmarkCamera>& cameras);
     QVector<BenchmarkCamera> cameras() const;
-    /// Of all of them together, as their rates are shown.
+    /// Returns the total data rate of all cameras, as shown in the table.
     double dataRate() const;
 
 signals:

@@ -23,7 +23,7 @@ namespace {
 
 constexpr double megabyte = 1 << 20;
 
-/// Some drives pack zeros, and would look faster than they are.
+/// Fills a block with random data. Some drives compress zeros, and would seem faster than they are.
 void fillWithNoise(std::uint64_t* words, std::uint64_t count) {
     std::mt19937_64 random;
     std::generate_n(words, count, std::ref(random));
@@ -31,12 +31,12 @@ void fillWithNoise(std::uint64_t* words, std::uint64_t count) {
 
 } // namespace
 
-/// A file without a name, which the system's cache doesn't hold back.
+/// A file without a name, written directly to the drive instead of the system's cache.
 class BenchmarkDrive::TestFile {
 public:
     TestFile(const QString& folder, std::uint64_t blockSize)
         : m_blockSize(blockSize),
-          // For the strictest drives
+          // Aligned for the strictest drives.
           m_block(std::aligned_alloc(alignment, std::max(blockSize, alignment)), std::free) {
         const std::string path =
             (folder.endsWith('/') ? folder : folder + '/').toStdString() + "benchmark.test";
@@ -45,7 +45,7 @@ public:
                           Common::File::errorText(ENOMEM) + ")");
         fillWithNoise(static_cast<std::uint64_t*>(m_block.get()), blockSize / sizeof(std::uint64_t));
 
-        // Whoever has a file of that name keeps it.
+        // If there is already a file with this name, leave it alone and use another name.
         std::string freePath = path;
         for (int number = 2; (m_descriptor = open(freePath)) < 0 && errno == EEXIST; ++number)
             freePath = path + std::to_string(number);
@@ -59,10 +59,10 @@ public:
     TestFile(const TestFile&) = delete;
     TestFile& operator=(const TestFile&) = delete;
 
-    /// How much of the block has been written.
+    /// Returns how many bytes of the block were written.
     std::uint64_t writeBlock() {
         ssize_t written = write();
-        // Drives have a smallest block that can pass the cache.
+        // Blocks below a certain size can't bypass the cache. This size depends on the drive.
         if (written < 0 && errno == EINVAL && m_isDirect) {
             setDirect(false);
             written = write();
@@ -70,7 +70,7 @@ public:
         return written > 0 && (m_isDirect || sync()) ? std::uint64_t(written) : 0;
     }
     bool sync() { return ::fdatasync(m_descriptor) == 0; }
-    /// Then the drive has its room back.
+    /// Closes the file. This frees its space on the drive.
     void close() {
         if (m_descriptor >= 0)
             ::close(std::exchange(m_descriptor, -1));
@@ -98,7 +98,7 @@ private:
     const std::uint64_t m_blockSize;
     const std::unique_ptr<void, void (*)(void*)> m_block;
     int m_descriptor = -1;
-    /// Else each block is synced.
+    /// True if blocks bypass the cache. Otherwise each block is synced.
     bool m_isDirect = false;
 };
 
@@ -141,7 +141,7 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
                          std::chrono::milliseconds reportInterval) {
     const std::uint64_t usedAtStart = space.capacity - space.available;
     std::uint64_t written = 0, writtenAtReport = 0;
-    // Others write, too: it is asked for with each report.
+    // Where the run ends. Updated with each report, because other programs write to the drive, too.
     std::uint64_t end = space.available - space.minFreeSpace;
     double minimum = 0, maximum = 0;
     const Common::Stopwatch total(true);
@@ -150,14 +150,14 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
     const auto position = [&] { return 100. * double(usedAtStart + written) / double(space.capacity); };
 
     bool isWritten = true;
-    // One block at least: even a short run has a speed.
+    // Write at least one block, so that even a short run has a result.
     do {
         const std::uint64_t size = file.writeBlock();
         written += size;
         isWritten = size == m_blockSize;
         if (!isWritten || interval.elapsedMilliseconds() <= double(reportInterval.count()))
             continue;
-        // What lies in the drive's own cache isn't stored.
+        // Data in the drive's own cache doesn't count as written.
         isWritten = file.sync();
         const double current = double(written - writtenAtReport) / megabyte / interval.elapsedSeconds();
         interval.restart();
@@ -169,7 +169,7 @@ void BenchmarkDrive::run(TestFile& file, const QString& folder, Space space,
             const std::uint64_t available = m_querySpace(folder).available;
             end = written + (available > space.minFreeSpace ? available - space.minFreeSpace : 0);
         } catch (...) {
-            // Logged; the last answer holds.
+            // The error has been logged. Keep using the last known value.
         }
     } while (isWritten && !m_isStopping && written + m_blockSize <= end);
     if (!isWritten || !file.sync())

@@ -25,35 +25,37 @@ class BenchmarkDrive : public QObject {
     Q_OBJECT
 
 public:
-    /// In bytes; available is what the user may fill.
+    /// In bytes. `available` is the space that the user may fill.
     struct Space {
         std::uint64_t capacity = 0;
         std::uint64_t available = 0;
-        /// Of that, what the run leaves to all other programs.
+        /// The part of `available` that the run leaves free for other programs.
         std::uint64_t minFreeSpace = 0;
     };
-    /// Of the drive that has the folder. Raises what the user is to read.
+    /// Returns the space on the drive that contains `folder`. Throws with a message for the user.
     static Space space(const QString& folder);
 
     explicit BenchmarkDrive(std::uint64_t blockSize, std::function<Space(const QString&)> querySpace = space);
     /// Stops the run, and waits until the current block is written and the test file's space is free again.
     ~BenchmarkDrive() override;
 
-    /// Writes into the folder. Raises what the user is to read.
+    /// Starts writing into `folder`. Throws with a message for the user.
     void start(const QString& folder, std::chrono::milliseconds reportInterval);
-    /// The block that is being written is the last one. Doesn't wait for it: a busy drive may take
-    /// its time.
+    /// Ends the run after the current block. Returns immediately, because writing the block can take several
+    /// seconds on a busy drive.
     void stop();
 
 signals:
-    // Emitted by the thread that writes.
+    // Emitted on the writing thread.
     void sigBenchmarkProgress(double curSpeedMB, double minSpeedMB, double maxSpeedMB, double avgSpeedMB,
                               double percentComplete);
-    /// Once for each run that has started. Without any report before, minimum and maximum are 0.
+    /// Emitted once for each run that has started. The minimum and maximum are 0 if there was no progress
+    /// report before.
     void sigBenchmarkComplete(double minSpeedMB, double maxSpeedMB, double avgSpeedMB,
                               double percentComplete);
     void sigBenchmarkError(double percentComplete, QString errorText);
-    /// After the completion: the drive has its room back. A large file takes seconds.
+    /// Emitted after `sigBenchmarkComplete`, when the drive has freed the test file's space. This takes
+    /// seconds if the file is large.
     void sigDriveCleared();
 
 private:

@@ -11,12 +11,12 @@ namespace Ostrel {
 
 namespace {
 
-/// Settings take a "/" alone for no name.
+/// Returns the name of the group with the measured points. `QSettings` doesn't accept "/" as a name.
 QString pointsGroup(const QString& drive) {
     return drive == "/" ? "%2F" : drive;
 }
 
-/// The entries that are there, whatever the file counts.
+/// Returns the numbered entries that exist, in order, regardless of the number stored in the file.
 QStringList numbered(QStringList names) {
     names.erase(std::remove_if(names.begin(), names.end(),
                                [](const QString& name) {
@@ -97,7 +97,7 @@ BenchmarkResult BenchmarkResult::load(const QString& path) {
     result.drive = file.value("Drive").toString();
     file.beginGroup("Cameras");
     for (const QString& key : numbered(file.childKeys()))
-        // Without quotes its commas make a list.
+        // If the text isn't in quotation marks, `QSettings` splits it at its commas.
         if (const auto camera = BenchmarkCamera::fromText(file.value(key).toStringList().join(',')))
             result.cameras += *camera;
     file.endGroup();

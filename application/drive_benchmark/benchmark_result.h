@@ -16,14 +16,14 @@ struct BenchmarkResult {
     double current = 0;
     double minimum = 0;
     double maximum = 0;
-    /// 0: nothing was measured.
+    /// 0 if nothing was measured.
     double average = 0;
     QString drive;
     QVector<BenchmarkCamera> cameras;
-    /// Speed over the drive's position in percent.
+    /// The speed at each position of the drive. Positions are in percent.
     QVector<QPointF> points;
 
-    /// Both raise what the user is to read.
+    /// Both throw with a message for the user.
     void save(const QString& path) const;
     static BenchmarkResult load(const QString& path);
 

@@ -56,8 +56,8 @@ QVector<BenchmarkCamera> liveCameras() {
         if (!type)
             continue;
         const int frameRate = int(camera->frameRate(true));
-        // What a camera has compressed itself is stored so. Its data type tells the room that a frame may
-        // take.
+        // Frames compressed by the camera itself are recorded as they are. Use their measured data rate,
+        // because their data type only defines the maximum size.
         const bool isCompressed = !SplitConversion(camera->conversion()).decoding.empty();
         if (const double bytes = camera->bytesPerSecond(); isCompressed && frameRate > 0 && bytes > 0) {
             const int side = int(std::ceil(std::sqrt(bytes / frameRate)));
@@ -76,7 +76,7 @@ QVector<BenchmarkCamera> liveCameras() {
     return cameras;
 }
 
-/// "Auto" stands for 1 MB.
+/// Returns the number of bytes for an item of the list. "Auto" stands for 1 MB.
 std::uint64_t blockSize(const QString& text) {
     const QStringList parts = text.split(' ');
     if (parts.size() < 2)
@@ -103,9 +103,10 @@ struct BenchmarkWidget::Impl {
     BenchmarkWidget& page;
     std::shared_ptr<BenchmarkDrive> run;
     bool isRunning = false;
-    /// Until then another run would measure how fast the drive forgets.
+    /// False until the drive has freed the space of the last run's file. This would slow down another run and
+    /// distort its result.
     bool isDriveCleared = true;
-    /// Whose speeds are shown, whatever drive is chosen since.
+    /// The drive whose speeds are shown, even if another one has been selected since.
     QString measuredDrive;
     double maximumSpeed = 0;
     int speedAxis = 800;
@@ -128,7 +129,8 @@ struct BenchmarkWidget::Impl {
     LineGraphWidget* graph = new LineGraphWidget;
     QTextEdit* results = new QTextEdit;
     QSpinBox* memoryLimit = new QSpinBox;
-    /// Waited for, a second at most, before all else goes.
+    /// The running search for drives. Must be the last member, because its destructor waits until the search,
+    /// which uses this object, has ended. This takes a second at most.
     std::future<QVector<Drive>> listing;
 
     template <typename Clicked>
@@ -174,7 +176,7 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
     m_impl->buildGraph();
     layout->addRow(m_impl->graph);
     layout->addRow(m_impl->buildResults());
-    // Higher than the windows of small screens
+    // The page is higher than the windows on small screens.
     QScrollArea* scrollArea = m_impl->scrollArea;
     scrollArea->setWidgetResizable(true);
     scrollArea->setFrameShape(QFrame::NoFrame);
@@ -190,7 +192,7 @@ BenchmarkWidget::BenchmarkWidget() : m_impl(new Impl(*this)) {
     m_impl->updateControls();
     connect(theApplication->operationManager(), &OperationManager::sigStartOperation, this,
             [this](Operation operation) {
-                // It needs the drive for itself.
+                // The operation needs the full speed of the drive.
                 if (operation != Operation::Live && m_impl->run)
                     m_impl->run->stop();
             });
@@ -311,7 +313,7 @@ QGroupBox* BenchmarkWidget::Impl::buildResults() {
     row->addStretch();
     results->setToolTip("Benchmark results");
     results->setReadOnly(true);
-    // The longest verdict
+    // Large enough for the longest result.
     results->setMinimumSize(100, 10 * results->fontMetrics().lineSpacing());
     auto* box = new QGroupBox("Results");
     auto* column = new QVBoxLayout(box);
@@ -331,7 +333,7 @@ void BenchmarkWidget::Impl::listDrives() {
     });
 }
 
-/// Chosen stays what was, at first the drive of the recordings.
+/// Keeps the selected drive. At first, selects the one with the recordings.
 void BenchmarkWidget::Impl::showDrives(const QVector<Drive>& drives) {
     const QString chosen = drive->currentText();
     int ofRecordings = 0;
@@ -347,7 +349,8 @@ void BenchmarkWidget::Impl::showDrives(const QVector<Drive>& drives) {
 }
 
 void BenchmarkWidget::Impl::updateControls() {
-    // First, so that it gets the focus from the start button: else the page would scroll away.
+    // Enable "Stop" first, so that it gets the focus when "Start" is disabled. Otherwise the focus would move
+    // to another control, and the page would scroll there.
     stop->setEnabled(isRunning);
     for (QWidget* control : std::initializer_list<QWidget*>{drive, load, save, mode, block})
         control->setEnabled(!isRunning);
@@ -402,7 +405,8 @@ void BenchmarkWidget::Impl::clearResults() {
         field->clear();
 }
 
-/// Its drive may not take the block that is being written.
+/// Stops the run without waiting for it, because an unresponsive drive may never finish writing the current
+/// block.
 void BenchmarkWidget::Impl::abandonRun() {
     if (!run)
         return;
@@ -447,13 +451,13 @@ void BenchmarkWidget::Impl::startRun() {
 }
 
 void BenchmarkWidget::Impl::onComplete(double avgSpeed, double filled) {
-    // Too short for a report: it has one speed.
+    // The run was too short for a progress report, so only the average speed is known.
     if (average->text().isEmpty() && avgSpeed > 0)
         showSpeeds(avgSpeed, avgSpeed, avgSpeed, avgSpeed, filled);
     isRunning = false;
     updateControls();
     showVerdict();
-    // The verdict stands at the end of the page.
+    // Show the result, which is at the end of the page.
     scrollArea->verticalScrollBar()->setValue(scrollArea->verticalScrollBar()->maximum());
 }
 

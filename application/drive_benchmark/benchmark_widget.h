@@ -6,8 +6,8 @@
 
 namespace Ostrel {
 
-/// The right pane's page that measures whether a drive keeps up with the cameras. It stops when
-/// another page is shown, and when anything but live pictures begins.
+/// The right pane's page that measures whether a drive is fast enough for the cameras. The benchmark stops
+/// when another page is shown, and when a recording, review or export starts.
 class BenchmarkWidget : public QWidget {
     Q_OBJECT
 
@@ -15,7 +15,7 @@ public:
     BenchmarkWidget();
     ~BenchmarkWidget() override;
 
-    // The file as the user has chosen it. What goes wrong is told.
+    // Save and load the file that the user has chosen. Errors are shown to the user.
     void saveResult(const QString& path);
     void loadResult(const QString& path);
 

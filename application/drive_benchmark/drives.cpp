@@ -24,7 +24,7 @@ struct PathInfo {
     bool isFolder = false;
 };
 
-/// Qt's list asks each drive at once.
+/// Returns the mount points without accessing the drives. Qt's own list would query each drive.
 QStringList mountPoints() {
     QStringList paths{"/"};
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> mounts(setmntent("/proc/self/mounts", "re"),
@@ -43,7 +43,7 @@ PathInfo queryPath(const QString& path) {
     return {QStorageInfo(existing), QFileInfo(path).isDir()};
 }
 
-/// Of those that answer.
+/// Returns the information for all paths whose drives respond within a second.
 std::map<QString, PathInfo> queryPaths(const QStringList& paths) {
     std::map<QString, std::future<PathInfo>> queries;
     for (const QString& path : paths)

@@ -5,18 +5,19 @@
 
 namespace Ostrel {
 
-/// A drive that recordings can go to.
+/// A drive on which recordings can be stored.
 struct Drive {
-    /// Where it is mounted.
+    /// Where the drive is mounted.
     QString path;
-    /// One on it that the user may write to: that of the recordings or the user's own, if they
-    /// lie there.
+    /// A folder on the drive that the user may write to: the recordings folder or the user's home folder if
+    /// it is on this drive, otherwise the mount point.
     QString folder;
     bool hasRecordings = false;
 };
 
-/// Each once, "/" among them. The folder of the recordings needn't be there yet. Takes up to a
-/// second: a network drive that is gone gives no answer, and is left out.
+/// Returns the drives, each of them once, always including "/". `recordingsFolder` doesn't have to exist yet.
+/// This takes up to a second: drives that don't respond by then, such as unreachable network drives, are left
+/// out of the list.
 QVector<Drive> drives(const QString& recordingsFolder);
 
 } // namespace Ostrel

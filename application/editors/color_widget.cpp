@@ -8,7 +8,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Its text is for who can't see the colour: it isn't drawn.
+/// A button filled with a color. Its text isn't drawn: it describes the color to users who can't see it.
 class ColorButton : public QPushButton {
 public:
     QColor color;
@@ -36,7 +36,7 @@ ColorWidget::ColorWidget(const Common::Setting::ColorType::MetaData& description
 }
 
 void ColorWidget::choose() {
-    // Other steps may take this one's place meanwhile.
+    // While the dialog is open, the conversion may change, and this widget may be deleted.
     const QPointer<QObject> alive(this);
     const QColor chosen = QColorDialog::getColor({m_color.red, m_color.green, m_color.blue}, window());
     if (alive && chosen.isValid())

@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// A button in the colour that it lets the user choose.
+/// A button that shows a color and lets the user choose another one.
 class ColorWidget : public TypeWidget {
     Q_OBJECT
 

@@ -29,7 +29,7 @@ struct ConversionSequenceWidget::Impl {
     ConversionSequenceWidget& owner;
     const FilterNames filterNames;
     const FilterSettings filterSettings;
-    /// In the order of the steps, which they hold.
+    /// The rows contain the steps and are in the same order.
     Rows rows;
     QVBoxLayout* layout = nullptr;
     /// Shown while there are no steps.
@@ -38,13 +38,15 @@ struct ConversionSequenceWidget::Impl {
     ConversionStepWidget* makeRow(const Step& step);
     SettingCollectionWidget* makeSettings(const Step& step) const;
     void dismiss(ConversionStepWidget* row) const;
-    /// Shows the rows in their order, and tells the new sequence.
+    /// Arranges the rows in their order, and emits `sigChanged`.
     void update();
 
-    /// Lets the user choose one that isn't in the sequence yet; empty when there is no choice.
+    /// Lets the user choose a filter that isn't in the sequence yet. Returns an empty string if the user
+    /// cancels. Throws if there is none to choose from.
     Bastra::String chooseFilter() const;
     bool isUsed(const Bastra::String& filter) const;
-    /// Before or behind the row; without one, at the end.
+    /// Lets the user choose a new step, and inserts it before or after `row`. If `row` is null, the step is
+    /// added at the end.
     void insertStep(const ConversionStepWidget* row, bool after);
     Rows::iterator find(const ConversionStepWidget* row) { return std::find(rows.begin(), rows.end(), row); }
 };
@@ -120,7 +122,8 @@ ConversionStepWidget* ConversionSequenceWidget::Impl::makeRow(const Step& step) 
             [this, row](bool after) { insertStep(row, after); });
     connect(row, &ConversionStepWidget::sigRemoveRequested, &owner, [this, row] {
         const auto next = rows.erase(find(row));
-        // By keys one goes on there: rows that were added later lie behind the page's other buttons.
+        // For keyboard users, continue with the next row. Rows that were added later come after the page's
+        // other buttons in the tab order.
         if (next != rows.end() && row->isAncestorOf(owner.window()->focusWidget()))
             (*next)->findChild<QPushButton*>()->setFocus();
         dismiss(row);
@@ -143,9 +146,10 @@ SettingCollectionWidget* ConversionSequenceWidget::Impl::makeSettings(const Step
 }
 
 void ConversionSequenceWidget::Impl::dismiss(ConversionStepWidget* row) const {
-    // A field that loses the focus would tell of a change.
+    // Disconnect the row first, because a field that loses the focus would report a change.
     row->disconnect(&owner);
-    // Else the next button gets the focus, and the next space bar presses it.
+    // Keep the focus here. Otherwise the next button would get it, and pressing the space bar would click
+    // that button.
     if (row->isAncestorOf(owner.window()->focusWidget()))
         owner.setFocus();
     row->hide();
@@ -192,9 +196,9 @@ void ConversionSequenceWidget::Impl::insertStep(const ConversionStepWidget* row,
     const Bastra::String filter = chooseFilter();
     if (filter.empty() || !alive)
         return;
-    // Raises for one that can't be used.
+    // Throws if the filter can't be used.
     filterSettings(filter);
-    // The row may have gone meanwhile.
+    // The row may have been removed while the menu was open.
     const auto position = find(row);
     rows.insert(position == rows.end() ? position : position + after, makeRow(Step(filter)));
     update();

@@ -20,23 +20,23 @@ class ConversionSequenceWidget : public QGroupBox {
     Q_OBJECT
 
 public:
-    /// The installed filters, as users see them.
+    /// Returns the names of the installed filters, as shown to users.
     using FilterNames = std::function<Bastra::Set<Bastra::String>()>;
-    /// What can be set of a filter. May raise.
+    /// Returns the descriptions of a filter's settings. May throw.
     using FilterSettings = std::function<Common::Setting::MetaDataMap(const Bastra::String& filter)>;
 
     ConversionSequenceWidget(FilterNames filterNames, FilterSettings filterSettings,
                              const Common::Conversion::Sequence& sequence, QWidget* parent = nullptr);
-    /// With the program's own filters.
+    /// Uses the program's own filters.
     explicit ConversionSequenceWidget(const Common::Conversion::Sequence& sequence);
     ~ConversionSequenceWidget() override;
 
     Common::Conversion::Sequence sequence() const;
-    /// Steps that it shows already stay as they are, with their settings open or not.
+    /// Steps that haven't changed keep their rows, with their settings expanded or collapsed.
     void setSequence(const Common::Conversion::Sequence& sequence);
 
 signals:
-    /// After each change by the user, and when another sequence is shown.
+    /// Emitted after each change by the user, and after `setSequence` has shown another sequence.
     void sigChanged(Common::Conversion::Sequence sequence);
 
 private:

@@ -33,7 +33,7 @@ QLabel* titleLabel(const QString& name, bool isAvailable) {
     return label;
 }
 
-/// The row that is dragged, when it stands beside the other one.
+/// Returns the dragged step if it belongs to the same conversion as `target`, otherwise null.
 ConversionStepWidget* draggedRow(const QDropEvent* event, const ConversionStepWidget* target) {
     auto* row = qobject_cast<ConversionStepWidget*>(event->source());
     const bool isBeside = row && row != target && row->parentWidget() == target->parentWidget();
@@ -43,7 +43,7 @@ ConversionStepWidget* draggedRow(const QDropEvent* event, const ConversionStepWi
 } // namespace
 
 QString ConversionStepWidget::purposeOf(const Bastra::String& filter) {
-    // The help has it in a table.
+    // The help page has a table of the filters.
     static const QString page = [] {
         QFile file(":/help/control_panel_conversion.html");
         return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
@@ -93,7 +93,7 @@ ConversionStepWidget::ConversionStepWidget(const Common::Conversion::Step& step,
     });
     QPushButton* const remove =
         addButton("close", "Remove this conversion step", [this] { emit sigRemoveRequested(); });
-    // The next row comes to lie under the mouse.
+    // After a click, the next row moves under the mouse, so a double click would remove that one, too.
     DoubleClickFilter::install(remove);
     remove->setFocusPolicy(Qt::TabFocus);
     addButton("insert_before", "Insert a new conversion step before this step",
@@ -130,7 +130,7 @@ void ConversionStepWidget::change(const Common::Setting::Name& name, const Commo
     emit sigChanged();
 }
 
-// Dragged, and dropped upon
+// Drag and drop
 
 void ConversionStepWidget::mousePressEvent(QMouseEvent* event) {
     m_press.reset();
@@ -146,7 +146,7 @@ void ConversionStepWidget::mouseMoveEvent(QMouseEvent* event) {
     m_press.reset();
     auto* data = new QMimeData;
     data->setData(dragFormat, QByteArray::number(parentWidget()->layout()->indexOf(this)));
-    // Deletes itself.
+    // The drag object deletes itself.
     auto* drag = new QDrag(this);
     drag->setMimeData(data);
     drag->setPixmap(QPixmap(":/images/graphics/convert.bmp"));

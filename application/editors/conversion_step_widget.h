@@ -12,17 +12,18 @@ namespace Ostrel {
 
 class SettingCollectionWidget;
 
-/// One step's row in the editor of a conversion: its name, its buttons, and its settings, which
-/// a button shows. Rows are dragged onto each other.
+/// One step in the editor of a conversion, with its name, its buttons, and its settings, which can be
+/// expanded. The user can drag steps onto each other to swap them.
 class ConversionStepWidget : public QFrame {
     Q_OBJECT
 
 public:
-    /// The editor of its settings is null for a step without any.
+    /// `settings` is null if the step has no settings.
     ConversionStepWidget(const Common::Conversion::Step& step, bool isAvailable,
                          SettingCollectionWidget* settings);
 
-    /// What the filter does, in a few words for users; empty for one that didn't come with the program.
+    /// Describes for users what the filter does, in a few words. Empty if the filter isn't part of the
+    /// program.
     static QString purposeOf(const Bastra::String& filter);
 
     const Common::Conversion::Step& step() const { return m_step; }
@@ -30,11 +31,11 @@ public:
     void showSettings(bool show);
 
 signals:
-    /// The user has changed a setting, or has switched the step on or off.
+    /// Emitted when the user changes a setting, or enables or disables the step.
     void sigChanged();
     void sigInsertRequested(bool after);
     void sigRemoveRequested();
-    /// Another row of the same conversion was dropped on this one.
+    /// Emitted when the user drops another step of the same conversion on this one.
     void sigDropped(Ostrel::ConversionStepWidget* row);
 
 protected:
@@ -49,7 +50,7 @@ private:
     Common::Conversion::Step m_step;
     SettingCollectionWidget* const m_settings;
     QPushButton* m_settingsButton = nullptr;
-    /// Where the left mouse button went down, until a drag begins.
+    /// Position where the left mouse button was pressed. Reset when a drag starts.
     std::optional<QPoint> m_press;
 };
 

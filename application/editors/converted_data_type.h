@@ -4,9 +4,9 @@
 
 namespace Ostrel {
 
-/// The data type that the camera's frames have after the steps that are switched on; empty while the camera's
-/// data type is unknown. Raises, with the reason, if a step rejects them. Steps without their filter are left
-/// out, as they are everywhere; `loadErrors` says why.
+/// Returns the data type of the camera's frames after all enabled steps, or null if the camera's data type is
+/// unknown. Throws, with the reason, if a step doesn't support the frames. Steps whose filters can't be
+/// loaded are skipped, as they are everywhere; `loadErrors` receives the reasons.
 Common::DataTypeHandle convertedDataType(const Camera& camera, const Common::Conversion::Sequence& steps,
                                          std::string* loadErrors = nullptr);
 

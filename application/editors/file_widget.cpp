@@ -41,7 +41,7 @@ void FileWidget::browse(const QString& filter) {
     const QString folder = path.contains('/')
                                ? QFileInfo(path).path()
                                : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    // Other steps may take this one's place meanwhile.
+    // While the dialog is open, the conversion may change, and this widget may be deleted.
     const QPointer<QObject> alive(this);
     const QString chosen = QFileDialog::getOpenFileName(window(), "Select file", folder, filter);
     if (!alive || chosen.isEmpty())

@@ -6,7 +6,7 @@ class QLineEdit;
 
 namespace Ostrel {
 
-/// A file that a filter reads, chosen in a dialog.
+/// The path of a file that a filter reads. The user selects it in a dialog.
 class FileWidget : public TypeWidget {
     Q_OBJECT
 

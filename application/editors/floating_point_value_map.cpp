@@ -40,7 +40,7 @@ void FloatingPointWidget::ValueMap::addCurve(Point first, Point last) {
     add(first);
     int steps = last.position - first.position;
     if (first.value == 0 && steps > 0) {
-        // No ratio leads away from 0: the first step is a straight one.
+        // Multiplying 0 by a ratio always results in 0, so make the first step a linear one.
         first = {first.position + 1, last.value / steps};
         --steps;
         add(first);

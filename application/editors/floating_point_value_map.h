@@ -6,16 +6,16 @@
 
 namespace Ostrel {
 
-/// Which value each position of a slider stands for: in equal steps, or, curved, in equal ratios.
+/// Maps the positions of a slider to values, in equal steps or, if the setting isn't linear, in equal ratios.
 class FloatingPointWidget::ValueMap {
 public:
     static constexpr int lastPosition = 199;
 
-    /// Raises when no curve goes through the setting's limits.
+    /// Throws if there is no such curve between the setting's limits.
     explicit ValueMap(const Common::Setting::FloatingPointType::MetaData& description);
 
     double valueAt(int position) const { return m_values.at(position); }
-    /// The first position whose value isn't smaller, else that of the largest value.
+    /// Returns the first position whose value isn't less than `value`, or the position of the largest value.
     int positionOf(double value) const;
 
 private:

@@ -31,7 +31,7 @@ FloatingPointWidget::FloatingPointWidget(const Common::Setting::FloatingPointTyp
 FloatingPointWidget::~FloatingPointWidget() = default;
 
 void FloatingPointWidget::onTyped() {
-    // Who only passes through the field changes nothing.
+    // Only moving the focus through the field doesn't change the value.
     if (!m_field->isModified())
         return;
     bool isNumber = false;

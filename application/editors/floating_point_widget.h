@@ -7,14 +7,14 @@ class QSlider;
 
 namespace Ostrel {
 
-/// A field, and for a setting with limits a slider beside it.
+/// A text field and, if the setting has limits, a slider.
 class FloatingPointWidget : public TypeWidget {
     Q_OBJECT
 
 public:
     class ValueMap;
 
-    /// Raises when there can't be a slider.
+    /// Throws if the setting has limits but no slider is possible.
     FloatingPointWidget(const Common::Setting::FloatingPointType::MetaData& description, double value);
     ~FloatingPointWidget() override;
 
@@ -23,7 +23,7 @@ private:
     void change(double value);
     void show(double value);
 
-    /// The one in force.
+    /// The current value of the setting.
     double m_value;
     QLineEdit* const m_field;
     QSlider* m_slider = nullptr;

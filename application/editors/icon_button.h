@@ -16,7 +16,7 @@ inline QPushButton* iconButton(const QString& icon, const QString& toolTip) {
     auto* button = new QPushButton;
     setButtonIcon(button, icon, toolTip);
     button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    // In a dialog, Enter in a field would press it.
+    // Otherwise, pressing Enter in a field of a dialog would click the button.
     button->setAutoDefault(false);
     return button;
 }

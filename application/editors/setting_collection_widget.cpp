@@ -19,14 +19,15 @@ struct FormRow {
     QLabel* label;
     QWidget* editor;
 
-    // In the left pane.
+    // These widths are chosen for the left pane.
     bool isLong() const { return label->sizeHint().width() > 90; }
     bool isSmall() const { return label->sizeHint().width() + editor->sizeHint().width() < 250; }
     bool hasSlider() const { return editor->findChild<QSlider*>(); }
 };
 
-/// A long name makes no room for itself beside other settings: it stands above its control, or
-/// beside it if that is small. All sliders are of one length.
+/// Arranges the settings in two columns. To keep the left column narrow, a long name isn't placed there: it
+/// is above its control, or next to it if the control is small. If a slider has a long name, all sliders are
+/// below their names, so that they have the same length.
 void arrange(QGridLayout* form, const std::vector<FormRow>& rows) {
     const bool areSlidersBelow = std::any_of(
         rows.begin(), rows.end(), [](const FormRow& row) { return row.hasSlider() && row.isLong(); });

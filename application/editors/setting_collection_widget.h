@@ -8,17 +8,19 @@
 
 namespace Ostrel {
 
-/// The settings of one conversion filter, with a row for each. The choice of one may hide others.
+/// Edits the settings of one conversion filter, with a row for each setting. Some choices hide other
+/// settings.
 class SettingCollectionWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// What has no value begins with its default. Raises as `SettingWidget` does.
+    /// Settings without a value start with their default. Throws if a setting can't be edited, as
+    /// `SettingWidget` does.
     SettingCollectionWidget(const Common::Setting::MetaDataMap& descriptions,
                             const Common::Setting::Values& values);
 
 signals:
-    /// The user has changed a setting.
+    /// Emitted when the user changes a setting.
     void valueChanged(Common::Setting::Name name, Common::Setting::Value value);
 
 private:

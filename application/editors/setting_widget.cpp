@@ -39,7 +39,7 @@ public:
                       description.maximum.value_or(std::numeric_limits<int>::max()));
         box->setAlignment(Qt::AlignCenter);
         box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-        // On the way to 640 it is neither 6 nor 64.
+        // Only apply complete numbers: while the user types 640, ignore 6 and 64.
         box->setKeyboardTracking(false);
         box->setValue(value);
         if (description.minimum && description.maximum) {
@@ -74,7 +74,7 @@ private:
     }
 
     QLineEdit* const m_field;
-    /// The one in force.
+    /// The current value of the setting.
     QString m_value;
 };
 
@@ -87,7 +87,7 @@ public:
     }
 };
 
-/// As wide as there is room, whatever its items are.
+/// Makes the box use the available width, regardless of its items.
 void makeNarrow(QComboBox* box) {
     box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
@@ -145,7 +145,7 @@ public:
     }
 };
 
-/// Makes the editor of the description's kind.
+/// Creates the editor for the kind of setting that the description belongs to.
 struct CreateTypeWidget {
     using result_type = TypeWidget*;
     const Value& value;

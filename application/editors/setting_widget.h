@@ -14,16 +14,16 @@ class SettingWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// Shows the default where the value is none of the setting's type. Raises when the setting
-    /// can't be edited as it is described.
+    /// If `value` doesn't have the setting's type, the default is shown. Throws if a setting with this
+    /// description can't be edited.
     SettingWidget(const Common::Setting::MetaData& description, const Common::Setting::Value& value);
 
 signals:
-    /// The user has changed it.
+    /// Emitted when the user changes the setting.
     void valueChanged(Common::Setting::Value value);
 
 private:
-    /// Null for a kind without an editor.
+    /// Returns null if there is no editor for this kind of setting.
     static TypeWidget* createTypeWidget(const Common::Setting::MetaData& description,
                                         const Common::Setting::Value& value);
 };

@@ -9,25 +9,25 @@
 
 namespace Ostrel {
 
-/// The control of one setting. There is a class for each kind of setting.
+/// The control for one setting. There is a subclass for each kind of setting.
 class TypeWidget : public QWidget {
     Q_OBJECT
 
 signals:
-    /// The user has changed it.
+    /// Emitted when the user changes the setting.
     void valueChanged(Common::Setting::Value value);
 
 protected:
     TypeWidget();
 
-    /// To the right of those before.
+    /// Adds a control to the right of the previous ones.
     template <typename Control>
     Control* add(Control* control) {
         CommonQt::WheelFilter::install(control);
         m_layout->addWidget(control);
         return control;
     }
-    /// At the far end.
+    /// Adds a button at the right end that resets the setting.
     template <typename Slot>
     void addReset(const Slot& reset, const QString& toolTip = "Restore setting to default value") {
         if (!isFilled())

@@ -25,7 +25,7 @@ ExportConversionWidget::ExportConversionWidget(QWidget* parent, const std::set<C
             m_tabs[key] = new SingleExportConversionWidget(camera);
             tabs->addTab(m_tabs[key], camera->name());
         } catch (const Common::GeneralException&) {
-            // It has gone meanwhile.
+            // The camera no longer exists.
         }
     }
     auto* buttons = new QHBoxLayout;
@@ -33,7 +33,7 @@ ExportConversionWidget::ExportConversionWidget(QWidget* parent, const std::set<C
     buttons->addStretch();
     const auto addButton = [&](const QString& text, const auto& slot) {
         auto* button = new QPushButton(text);
-        // Enter belongs to the fields.
+        // Otherwise, pressing Enter in a field would click the button.
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, this, slot);
         buttons->addWidget(button);
@@ -50,7 +50,7 @@ void ExportConversionWidget::apply() const {
         try {
             theApplication->cameraManager()->reviewCamera(key)->setExportConversion(tab->sequence(nullptr));
         } catch (const Common::GeneralException&) {
-            // It has gone meanwhile.
+            // The camera no longer exists.
         }
     }
 }

@@ -11,14 +11,15 @@ namespace Ostrel {
 
 class SingleExportConversionWidget;
 
-/// Asks for the conversions of recorded streams that are to be exported, with a tab for each.
+/// A dialog in which the user changes how recorded streams are converted for an export. There is a tab for
+/// each stream.
 class ExportConversionWidget : public QDialog {
     Q_OBJECT
 
 public:
     ExportConversionWidget(QWidget* parent, const std::set<CameraKey>& cameras);
 
-    /// Gives the streams what was chosen for them.
+    /// Sets the chosen conversion for each stream.
     void apply() const;
 
 private:

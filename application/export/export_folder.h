@@ -10,24 +10,24 @@ class QPushButton;
 
 namespace Ostrel {
 
-/// The folder that exports go to.
+/// Selects the folder for exported files.
 class ExportFolder : public QGroupBox {
     Q_OBJECT
 
 public:
     explicit ExportFolder(const Application::ExportSettings& settings);
 
-    /// They were changed elsewhere.
+    /// Shows settings that were changed elsewhere.
     void apply(const Application::ExportSettings& settings);
     QString path() const;
     bool hasCameraFolders() const;
-    /// In the desktop's file browser.
+    /// Opens the folder in the desktop's file browser.
     void open();
-    /// Nothing but `open` is possible while the program is busy.
+    /// While the program is busy, the user can only open the folder.
     void setIdle(bool idle);
 
 signals:
-    /// Also when the same folder was chosen again.
+    /// Also emitted when the user selects the same folder again.
     void sigChanged();
 
 private:

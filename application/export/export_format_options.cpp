@@ -86,7 +86,7 @@ ExportFormatOptions::ExportFormatOptions(const Application::ExportSettings& sett
 }
 
 void ExportFormatOptions::apply(const Application::ExportSettings& settings) {
-    // Nobody has to store them again.
+    // Don't emit signals, because these settings are already saved.
     const QSignalBlocker blocker(this);
     m_splitsFrames[settings.Format] = settings.OneFramePerFile;
     m_formats->setCurrentIndex(qMax(0, m_formats->findText(settings.Format)));
@@ -155,7 +155,8 @@ bool ExportFormatOptions::configure() {
     return isAccepted;
 }
 
-/// A file for each frame needs the frame's number or its time in the name.
+/// Makes sure that the file names differ: if each frame has its own file, the name must contain the frame's
+/// number or time.
 void ExportFormatOptions::ensureDifferentNames() {
     if (m_oneFramePerFile->isChecked() && m_timestamp->currentData() == FileNameTimestamp::None)
         m_frameNumber->setChecked(true);
@@ -171,7 +172,7 @@ void ExportFormatOptions::updateControls() {
 
     const bool hasSettings =
         m_filter && (m_filter->hasSettingsDialog() || !m_filter->settingNames().isEmpty());
-    // What runs works with these settings.
+    // A running operation uses these settings.
     m_configure->setEnabled(hasSettings && m_isIdle);
     m_showConfiguration->setEnabled(hasSettings);
     if (!hasSettings)

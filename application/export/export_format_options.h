@@ -12,36 +12,37 @@ class QPushButton;
 
 namespace Ostrel {
 
-/// The file format of an export, and how its files are made and named.
+/// Selects the file format of an export, and how its files are written and named.
 class ExportFormatOptions : public QGroupBox {
     Q_OBJECT
 
 public:
     explicit ExportFormatOptions(const Application::ExportSettings& settings);
 
-    /// They were changed elsewhere.
+    /// Shows settings that were changed elsewhere.
     void apply(const Application::ExportSettings& settings);
-    /// Lists the formats anew; the chosen one stays.
+    /// Updates the list of formats. The selected format doesn't change.
     void refreshFormats();
-    /// With a filter of its own, as the former one may still be busy.
+    /// Creates a new filter for the selected format, because the previous one may still be in use.
     void reopenFormat();
-    /// Its label; empty without any format.
+    /// Returns the name of the selected format, or an empty string if there are no formats.
     QString format() const;
-    /// Empty when the format can't be used.
+    /// Null if the selected format can't be used.
     const ExportFilterWrapper::Handle& filter() const { return m_filter; }
 
-    /// Adds its part to a request, or to what is stored.
+    /// Adds the user's choices to the settings of an export, or to the saved settings.
     void addTo(ExportSettings& request) const;
     void addTo(Application::ExportSettings& settings) const;
 
-    /// Before an export: shows the format's settings, if the user wants that. False: cancelled.
+    /// Called before an export. Shows the format's settings if the user has enabled this, and returns false
+    /// if the user cancels.
     bool confirmSettings();
     void setIdle(bool idle);
 
 signals:
-    /// The format, or what it writes.
+    /// Emitted when the user selects another format or changes its settings.
     void sigFormatChanged();
-    /// Anything that is stored.
+    /// Emitted when a setting that is saved changes.
     void sigChanged();
 
 private:
@@ -55,7 +56,7 @@ private:
     QCheckBox* const m_oneFramePerFile;
     QCheckBox* const m_frameNumber;
     QComboBox* const m_timestamp;
-    /// What the user has chosen for each format that leaves a choice.
+    /// For each format that supports both, whether the user wants one file per frame.
     QMap<QString, bool> m_splitsFrames;
     ExportFilterWrapper::Handle m_filter;
     bool m_isIdle = true;

@@ -97,13 +97,15 @@ void ExportSpace::start(const ExportSettings& request) {
     if (!recording)
         Common::raiseUnlogged("Invalid recording information");
 
-    // The native format stores frames as they were recorded, and a list of times none at all.
+    // The native format stores frames as they were recorded. Some formats, such as a list of times, don't
+    // store any images.
     const bool isNative = ExportFilterManager::isNativeFormat(request.format);
     const bool isConverted = !isNative && request.filter->needsImageData();
     std::vector<SpaceRequiredUpdater::Stream> streams;
     for (const CameraKey key : request.cameras) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);
-        // Of what was compressed, be it by the camera itself, the type doesn't tell it.
+        // The size of compressed frames doesn't follow from their data type, even if the camera itself
+        // compressed them. In the native format, it has to be measured.
         const bool isCompressed = !camera->compressionFilterModule().isEmpty() ||
                                   !SplitConversion(camera->exportConversionWithDecoding()).decoding.empty();
         const bool isMeasured = isNative && isCompressed;
@@ -134,7 +136,7 @@ void ExportSpace::stop() {
     showRequired({}, "Calculation aborted");
 }
 
-/// It may wait for the recording's drive.
+/// Stops the estimate without waiting for it, because it may be waiting for the recording's drive.
 void ExportSpace::abandonUpdater() {
     m_busy.stop();
     if (!m_updater)
@@ -144,7 +146,7 @@ void ExportSpace::abandonUpdater() {
 }
 
 void ExportSpace::onFinished() {
-    // One that was left may have told it just before.
+    // The signal may come from an abandoned estimate that finished just before.
     if (!m_updater || !m_updater->hasFinished())
         return;
     m_busy.stop();
@@ -157,7 +159,7 @@ void ExportSpace::queryFreeSpace(const QString& folder) {
     m_freeSpaceQuery = Common::runInBackground([path = QFile::encodeName(folder).toStdString()] {
         std::error_code error;
         const std::filesystem::space_info space = std::filesystem::space(path, error);
-        // Some network drives can't tell.
+        // Some network drives don't report their space.
         if (!error && space.capacity == 0)
             error = std::make_error_code(std::errc::not_supported);
         return std::pair(space, error);
@@ -167,7 +169,8 @@ void ExportSpace::queryFreeSpace(const QString& folder) {
 }
 
 void ExportSpace::showFree(std::chrono::milliseconds timeout) {
-    // Stays so where the drive doesn't answer. One that has to wake up does later.
+    // Show this error until the drive responds. A sleeping drive responds later, and the timer then updates
+    // the display.
     std::error_code error = std::make_error_code(std::errc::timed_out);
     std::filesystem::space_info space{};
     if (m_freeSpaceQuery.wait_for(timeout) == std::future_status::ready) {

@@ -20,8 +20,8 @@ namespace Ostrel {
 
 class SpaceRequiredUpdater;
 
-/// Compares the space that an export needs with what its folder has left. It only tells: an
-/// export may start whatever comes out.
+/// Compares the space that an export needs with the free space in its folder. This is only information: the
+/// user can start the export regardless.
 class ExportSpace : public QGroupBox {
     Q_OBJECT
 
@@ -29,10 +29,10 @@ public:
     ExportSpace();
     ~ExportSpace() override;
 
-    /// In place of what is being estimated.
+    /// Starts an estimate. A previous one that is still running is abandoned.
     void estimate(const ExportSettingsHandle& request);
     bool isEstimating() const { return m_updater != nullptr; }
-    /// Without a result.
+    /// Ends the estimate without a result.
     void stop();
 
 signals:
@@ -59,8 +59,8 @@ private:
     QTimer m_freeSpacePollTimer;
 
     std::unique_ptr<SpaceRequiredUpdater> m_updater;
-    /// Shows that the updater is busy. Its first picture comes late enough that a quick estimate
-    /// doesn't flicker.
+    /// Animates the status icon during an estimate. The animation starts late enough that quick estimates
+    /// don't make the icon flicker.
     QTimer m_busy;
     int m_busyPicture = 0;
 };

@@ -30,7 +30,7 @@ ExportTimeRange::ExportTimeRange(FrameLocator* locator)
     layout->addWidget(makeEnd(m_start, "Start", "beginning", &FrameLocator::rangeStart));
     layout->addWidget(makeEnd(m_stop, "Stop", "end", &FrameLocator::rangeStop));
     m_stop.atTimeline->setMinimumWidth(m_start.atTimeline->sizeHint().width());
-    // Wide enough for a custom range, which is hidden at first.
+    // Make the group wide enough for a custom range, which is hidden at first.
     setMinimumWidth(minimumSizeHint().width());
     fillTypes();
     updateControls();
@@ -104,7 +104,7 @@ void ExportTimeRange::fillTypes() {
 
 void ExportTimeRange::setType(Type type) {
     if (type == CustomRange && m_type != CustomRange) {
-        // It begins as what was chosen before.
+        // Start with the range that was selected before.
         const Common::OptTimestamp start = this->start(), stop = this->stop();
         m_start.time = start;
         m_stop.time = stop;

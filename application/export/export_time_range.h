@@ -14,22 +14,22 @@ namespace Ostrel {
 class Connections;
 class FrameLocator;
 
-/// The part of the active recording that is to be exported.
+/// Selects the part of the active recording to export.
 class ExportTimeRange : public QGroupBox {
     Q_OBJECT
 
 public:
     explicit ExportTimeRange(FrameLocator* locator);
 
-    /// To what the time line tells.
+    /// Connects to the time line's signals.
     void connectSignals(Connections& connections);
 
-    // Nothing: from the first frame, to the last.
+    // Not set if the export begins with the first frame, or ends with the last one.
     Common::OptTimestamp start() const;
     Common::OptTimestamp stop() const;
 
     void onRecordingChanged();
-    /// Times have another format.
+    /// Updates the displayed times after their format has changed.
     void updateLabels();
     void setIdle(bool idle);
 
@@ -57,7 +57,7 @@ private:
     QGroupBox* makeEnd(End& end, const QString& name, const QString& side, TimeOfLocator timelineEnd);
     void fillTypes();
     void setType(Type type);
-    /// The custom range lies within the recording, with both ends.
+    /// Adds missing ends to the custom range, and keeps it within the recording.
     void completeCustomRange();
     void updateControls();
     Common::OptTimestamp timeOf(const End& end, TimeOfLocator timelineEnd, TimeOfLocator selectionEnd) const;

@@ -48,9 +48,9 @@ struct ExportWidget::Impl {
     QPushButton* const startButton = new QPushButton("Start Export");
     Connections connections;
 
-    /// As they are stored.
+    /// The settings as last saved.
     Application::ExportSettings lastSettings = theApplication->exportSettings();
-    /// From the click until the export has ended.
+    /// True from the click on "Cancel Export" until the export has ended.
     bool isCanceling = false;
 
     QWidget* buildCameras();
@@ -90,7 +90,7 @@ ExportWidget::ExportWidget(FrameLocator* timeLine)
     auto* scrollArea = new QScrollArea;
     scrollArea->setWidgetResizable(true);
     scrollArea->setWidget(settings);
-    // It scrolls up and down only.
+    // Only scroll vertically.
     scrollArea->setFrameShape(QFrame::NoFrame);
     scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     scrollArea->setMinimumWidth(settings->minimumSizeHint().width() +
@@ -132,7 +132,8 @@ void ExportWidget::Impl::buildStartButton() {
     startButton->setFont(QFont("TimesNewRoman", 14));
     startButton->setMinimumHeight(50);
     startButton->setAutoDefault(false);
-    // A click gives the focus to the pane: the next space bar isn't to cancel the export.
+    // Clicking the button moves the focus to the pane instead, so that pressing the space bar afterwards
+    // doesn't cancel the export.
     startButton->setFocusPolicy(Qt::TabFocus);
     owner.setFocusPolicy(Qt::ClickFocus);
     DoubleClickFilter::install(startButton);
@@ -195,7 +196,7 @@ ExportSettingsHandle ExportWidget::exportSettings() {
     return request;
 }
 
-// What the user chooses
+// User choices
 
 void ExportWidget::Impl::onRecordingChanged() {
     streams->fill();
@@ -204,7 +205,7 @@ void ExportWidget::Impl::onRecordingChanged() {
 }
 
 void ExportWidget::Impl::onStreamsSelected() {
-    // Something is always exported.
+    // At least one stream is always selected.
     if (streams->selectedItems().isEmpty() && streams->count() > 0)
         streams->item(0)->setSelected(true);
     else
@@ -232,7 +233,7 @@ void ExportWidget::Impl::save() {
     theApplication->setSettings(settings);
 }
 
-/// Somebody else may have changed them, such as "Restore Default Settings".
+/// Shows settings that were changed elsewhere, such as by "Restore Default Settings".
 void ExportWidget::Impl::applyChangedSettings() {
     const Application::ExportSettings settings = theApplication->exportSettings();
     if (settings == lastSettings)
@@ -302,7 +303,8 @@ void ExportWidget::Impl::start() {
     updateControls();
 }
 
-/// False when the user doesn't wait for its drive.
+/// Creates the destination folder if necessary. Returns false if the user cancels while waiting for its
+/// drive. Throws if the folder can't be used.
 bool ExportWidget::Impl::prepareFolder() const {
     return runWithProgress("Opening the destination folder", [path = folder->path()] {
         if (const std::string problem = DestinationCheck::driveProblem(path); !problem.empty())
@@ -321,10 +323,11 @@ void ExportWidget::Impl::onStopOperation(Operation operation, CameraKey camera) 
         updateControls();
         return;
     }
-    // The drive of a cancelled one may not have answered, and keeps its format.
+    // After a canceled export, an unresponsive drive may still be using the format's filter, so create a new
+    // one.
     if (operations.exportCanceled())
         options->reopenFormat();
-    // The drive has less space now.
+    // The drive has less free space now.
     estimateSpace();
     Questions& questions = Questions::instance();
     const QString title = QCoreApplication::applicationName();

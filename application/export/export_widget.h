@@ -27,7 +27,7 @@ public:
     void disconnectSignals();
 
     void refreshFormats();
-    /// What the user has chosen.
+    /// Returns the user's choices.
     ExportSettingsHandle exportSettings();
 
 private:

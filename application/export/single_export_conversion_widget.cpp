@@ -69,7 +69,8 @@ void SingleExportConversionWidget::onSequenceChanged() {
     }
     m_format->setText("Output Format: " + format);
     m_format->setToolTip(CommonQt::plainToolTip(QString::fromStdString(failure)));
-    // Once: while the user drags a slider there are many changes a second.
+    // Report the same failure only once, because the steps change many times per second while the user drags
+    // a slider.
     if (std::exchange(m_failure, failure) != failure && !failure.empty())
         showMessage(Common::Log::Warning, failure);
 }

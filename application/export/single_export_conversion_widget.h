@@ -10,15 +10,14 @@ namespace Ostrel {
 
 class ConversionSequenceWidget;
 
-/// Edits what happens to a recorded stream's frames before an export writes them, and shows what
-/// they become.
+/// Edits how the frames of a recorded stream are converted for an export, and shows the resulting format.
 class SingleExportConversionWidget : public QWidget {
     Q_OBJECT
 
 public:
     explicit SingleExportConversionWidget(const CameraHandle& camera);
 
-    /// Valid when it gives frames of a known format.
+    /// Sets `valid` to true if the steps result in frames of a known format.
     Common::Conversion::Sequence sequence(bool* valid) const;
 
 private:
@@ -29,7 +28,7 @@ private:
     QLabel* const m_format;
     ConversionSequenceWidget* const m_editor;
     bool m_isValid = false;
-    /// Why the last sequence wasn't.
+    /// Why the last sequence was invalid. Empty if it was valid.
     std::string m_failure;
 };
 

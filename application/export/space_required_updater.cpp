@@ -9,7 +9,8 @@ namespace Ostrel {
 
 namespace {
 
-/// Of frames here and there: key frames, which come regularly, are much larger than others.
+/// Returns the average size of the recorded frames. It is measured using frames at irregular intervals,
+/// because key frames, which are much larger than others, occur at regular ones.
 std::uint64_t recordedBytesPerFrame(Camera& camera, std::uint64_t first, std::uint64_t count,
                                     const std::stop_token& stop) {
     constexpr std::uint64_t samples = 200;

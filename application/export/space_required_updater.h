@@ -9,35 +9,35 @@
 
 namespace Ostrel {
 
-/// Sums up, on a thread of its own, how many bytes an export will write. Used in the main thread.
+/// Calculates on its own thread how many bytes an export will write. Main thread only.
 class SpaceRequiredUpdater : public QObject {
     Q_OBJECT
 
 public:
     struct Stream {
         CameraHandle camera;
-        /// 0: as much as the recorded ones have.
+        /// If this is 0, the size is measured using the recorded frames.
         std::uint64_t bytesPerFrame = 0;
     };
-    /// The times of the first and the last frame.
+    /// `start` and `stop` are the times of the first and the last frame.
     SpaceRequiredUpdater(const std::vector<Stream>& streams, Common::Timestamp start, Common::Timestamp stop);
     ~SpaceRequiredUpdater() override;
 
     void start();
-    /// Ends it, without a result, after the frame that it is at.
+    /// Ends the calculation without a result, after the current frame.
     void stop() { m_thread.request_stop(); }
 
     struct Result {
-        /// Nothing: it could not be told, or was stopped.
+        /// Not set if the calculation failed or was stopped.
         std::optional<double> bytes;
         QString error;
     };
     bool hasFinished() const { return m_hasFinished; }
-    /// Once it has finished; else this waits.
+    /// Returns the result. Waits until the calculation has finished.
     const Result& result();
 
 signals:
-    // Emitted by the thread
+    // Emitted on the calculation's thread.
     void sigProgress(double percent);
     void sigFinished();
 
@@ -48,7 +48,7 @@ private:
     const std::vector<Stream> m_streams;
     const Common::Timestamp m_start;
     const Common::Timestamp m_stop;
-    /// The thread's, until it has ended.
+    /// Written by the thread. Must not be read before the thread has exited.
     Result m_result;
     std::atomic<bool> m_hasFinished = false;
     std::jthread m_thread;

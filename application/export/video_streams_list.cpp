@@ -17,7 +17,7 @@ CameraKey keyOf(const QListWidgetItem* item) {
     return item->data(Qt::UserRole).toULongLong();
 }
 
-/// Empty when there is none any more.
+/// Returns null if the camera no longer exists.
 CameraHandle reviewCamera(CameraKey key) try {
     return theApplication->cameraManager()->reviewCamera(key);
 } catch (...) {
@@ -65,9 +65,10 @@ void VideoStreamsList::updateText(QListWidgetItem* item) {
         if (const Common::DataTypeHandle type = convertedDataType(*camera, camera->exportConversion()))
             format = QString::fromUtf8(type->toString().c_str());
     } catch (...) {
-        // Its conversion can't be done. The estimate of the space tells why.
+        // The conversion fails. `ExportSpace` shows the reason.
     }
-    // All exports have these steps, until another recording is opened.
+    // Point out conversion steps that were changed for exports, because they apply to all exports until
+    // another recording is opened.
     if (camera->exportConversion() != camera->conversion())
         format += ", changed";
     item->setText(QString("%1 (%2)").arg(camera->name(), format));
@@ -80,7 +81,7 @@ std::set<CameraKey> VideoStreamsList::selectedKeys() const {
     return keys;
 }
 
-/// A click beside the names changes nothing.
+/// Ignores clicks next to the names.
 QItemSelectionModel::SelectionFlags VideoStreamsList::selectionCommand(const QModelIndex& index,
                                                                        const QEvent* event) const {
     return index.isValid() ? QListWidget::selectionCommand(index, event) : QItemSelectionModel::NoUpdate;

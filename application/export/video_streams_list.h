@@ -9,20 +9,20 @@
 
 namespace Ostrel {
 
-/// The streams of the active recording. Those that are selected are to be exported.
+/// Lists the streams of the active recording. The selected ones will be exported.
 class VideoStreamsList : public QListWidget {
     Q_OBJECT
 
 public:
     VideoStreamsList();
 
-    /// Lists the active recording's streams and selects them all; nobody is told.
+    /// Lists the active recording's streams and selects all of them, without emitting signals.
     void fill();
     std::set<CameraKey> selectedKeys() const;
     QSize sizeHint() const override;
 
 signals:
-    /// A stream will be exported in another form.
+    /// Emitted when the conversion of a stream for exports has changed.
     void sigFormatChanged();
 
 protected:
@@ -32,7 +32,7 @@ protected:
 private:
     void updateText(QListWidgetItem* item);
 
-    /// To the cameras listed.
+    /// Connections to the listed cameras.
     Connections m_cameras;
 };
 

@@ -1,5 +1,5 @@
-// Prepares the configuration of a new user: one virtual camera that plays the test clip.
-// Leaves a configuration that is there alone.
+// Prepares the configuration of a new user, with one virtual camera that plays the test clip. An existing
+// configuration isn't changed.
 
 #include "application/engine/application.h"
 #include "application/engine/cameras/camera_manager.h"

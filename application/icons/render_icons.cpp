@@ -1,9 +1,9 @@
-// Makes the program's pictures from vector ones, with the list of them for Qt's resources:
+// Creates the program's icons from vector images, and the list of them for Qt's resources:
 //   render_icons icons.txt <icon theme> <our own pictures> <output folder>
 //
-// A line of icons.txt names a resource, the picture to take, and perhaps a second one to put
-// into its lower right corner. "actions/zoom-in" is of the theme, "devices/22/camera-video" its
-// drawing for that size whatever the size, "ostrel" our own.
+// Each line of icons.txt contains the name of a resource, the image to use and, optionally, a second image
+// for its lower right corner. "actions/zoom-in" is an image of the theme. "devices/22/camera-video" is the
+// theme's drawing for size 22, which is then used for all sizes. "ostrel" is one of our own images.
 
 #include <QBuffer>
 #include <QDir>
@@ -18,14 +18,14 @@
 namespace {
 
 constexpr int iconSizes[] = {16, 22, 32, 48, 64, 128, 256};
-/// Those for which the theme has drawings of their own.
+/// The sizes for which the theme has separate drawings.
 constexpr int themeSizes[] = {64, 48, 32, 22, 16};
 
 struct Sources {
     QDir theme;
     QDir own;
 
-    /// The drawing made for that size, or for the next smaller one.
+    /// Returns the drawing for `size` or the next smaller size. If there is none, returns a larger one.
     QString find(const QString& picture, int size) const {
         const int slash = picture.indexOf('/');
         if (slash < 0)
@@ -69,7 +69,7 @@ QByteArray png(const Sources& sources, const QStringList& pictures, const QSize&
     return bytes;
 }
 
-/// An icon file with a picture of each size.
+/// Returns an icon file with an image for each size.
 QByteArray ico(const Sources& sources, const QStringList& pictures) {
     QByteArray header, images;
     const auto append = [&header](auto number) {
@@ -81,7 +81,7 @@ QByteArray ico(const Sources& sources, const QStringList& pictures) {
     append(quint16(std::size(iconSizes)));
     for (const int size : iconSizes) {
         const QByteArray image = png(sources, pictures, {size, size});
-        // 256 becomes 0, which stands for it.
+        // The size 256 is stored as 0.
         append(quint8(size));
         append(quint8(size));
         append(quint16(0));
@@ -114,7 +114,7 @@ void render(const QString& table, const Sources& sources, const QDir& output) {
         const QString resource = pictures.takeFirst();
         if (pictures.isEmpty())
             throw std::runtime_error("No picture for " + resource.toStdString());
-        // Qt takes "name@2x.png" in place of "name.png" on screens of more than 100 %.
+        // Qt uses "name@2x.png" instead of "name.png" on screens with a scale above 100%.
         const QSize ownSize = QSvgRenderer(sources.find(pictures[0], 64)).defaultSize() *
                               (resource.endsWith("@2x.png") ? 2 : 1);
         write(output.filePath(resource), resource.endsWith(".ico")

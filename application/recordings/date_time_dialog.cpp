@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::int64_t ticksPerMillisecond = Common::Timestamp::ticksPerSecond / 1000;
 
-/// Opens with its current section selected, not with the first one.
+/// When the dialog opens, selects the current section. Qt would select the first one.
 class TimeEdit : public QDateTimeEdit {
 protected:
     void focusInEvent(QFocusEvent* event) override {
@@ -31,9 +31,9 @@ protected:
 } // namespace
 
 struct DateTimeDialog::Impl {
-    /// What the fields show of a time.
+    /// A time as the fields show it.
     struct Entry {
-        /// To the millisecond. Of a day that doesn't count when it is a time since the start.
+        /// Precise to the millisecond. The date doesn't matter if times are relative to the start.
         QDateTime time;
         int microseconds = 0;
 
@@ -42,12 +42,12 @@ struct DateTimeDialog::Impl {
 
     const Common::Timestamp lower;
     const Common::Timestamp upper;
-    /// Since the lower bound.
+    /// True if times are relative to `lower`.
     const bool isRelative;
     const bool isLocal = theApplication->settings().TimeStringFormat == Application::Settings::LocalTime;
     const CommonQt::OverrideCursor arrow{Qt::ArrowCursor};
     QDateTimeEdit* edit = nullptr;
-    /// Null where nobody wants them.
+    /// Null if the dialog doesn't show microseconds.
     QSpinBox* microseconds = nullptr;
     Common::Timestamp shown{};
     Common::Timestamp result{};
@@ -61,7 +61,7 @@ DateTimeDialog::DateTimeDialog(QWidget* parent, const QString& title, Common::Op
                                bool showMicroseconds, Common::Timestamp lower, Common::Timestamp upper,
                                bool relative)
     : QDialog(parent, Qt::WindowTitleHint | Qt::WindowSystemMenuHint),
-      // Hours alone can't tell one day from the next.
+      // Relative times are shown without days, so a longer recording needs the date.
       m_impl(
           new Impl{lower, upper, relative && upper - lower < 24 * 3600 * Common::Timestamp::ticksPerSecond}) {
     setWindowModality(Qt::WindowModal);
@@ -120,7 +120,7 @@ void DateTimeDialog::onClick_Ok() {
 }
 
 DateTimeDialog::Impl::Entry DateTimeDialog::Impl::entryOf(Common::Timestamp time) const {
-    // As the time line's labels.
+    // Convert relative times in the same way as the time line's labels.
     if (isRelative) {
         const Common::TimeSpan elapsed(lower, std::max(time, lower));
         const QTime clock(int(elapsed.hours), int(elapsed.minutes), int(elapsed.seconds),
@@ -155,11 +155,13 @@ Common::Timestamp DateTimeDialog::Impl::timeOf(const Entry& entry) const {
 
 Common::Timestamp DateTimeDialog::Impl::enteredTime() const {
     const Entry entry{edit->dateTime(), microseconds ? microseconds->value() : 0};
-    // The fields are coarser than the times that they show: what looks like one of these is it.
+    // The fields are less precise than these times. If they show the same as for one of these times, return
+    // exactly that time.
     for (const Common::Timestamp exact : {shown, lower, upper})
         if (entryOf(exact) == entry)
             return exact;
-    // A picture's time lies a little behind its label: the latest one that looks like the entry is meant.
+    // A frame's time can be slightly later than the time that its label shows. So return the latest time for
+    // which the fields would show the same.
     const std::int64_t unit = microseconds ? 10 : ticksPerMillisecond;
     return timeOf(entry) + (isRelative ? unit - 6 : microseconds ? unit - 1 : unit / 2 - 1);
 }

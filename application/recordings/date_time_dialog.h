@@ -8,18 +8,19 @@
 
 namespace Ostrel {
 
-/// Asks for a time within a recording.
+/// Lets the user enter a time within a recording.
 class DateTimeDialog : public QDialog {
     Q_OBJECT
 
 public:
-    /// Nothing as initial time means now. `relative`: as time since the lower bound.
+    /// If `initial` isn't set, the fields start with the system time. If `relative` is true, times are
+    /// entered relative to `lower`, unless the recording is a day or longer.
     DateTimeDialog(QWidget* parent, const QString& title, Common::OptTimestamp initial, bool showMicroseconds,
                    Common::Timestamp lower, Common::Timestamp upper, bool relative);
     ~DateTimeDialog() override;
 
     void setTime(Common::Timestamp time);
-    /// Once it was accepted.
+    /// Returns the entered time after the dialog has been accepted.
     Common::Timestamp time() const;
 
 private:

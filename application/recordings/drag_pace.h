@@ -6,8 +6,8 @@
 
 namespace Ostrel {
 
-/// What a drag asks for, at most every 250 ms; what comes in between waits, and only the last
-/// of it is done.
+/// Limits how often dragging the mouse runs an action, to once every 250 ms. If there are several actions in
+/// between, only the last one runs.
 class DragPace {
 public:
     DragPace() {
@@ -21,9 +21,9 @@ public:
         if (!m_pause.isActive())
             finish();
     }
-    /// A new drag waits for nothing.
+    /// Called when a new drag starts. Its first action runs immediately.
     void begin() { m_pause.stop(); }
-    /// Does at once what still waits.
+    /// Runs the pending action immediately, if there is one.
     void finish() {
         if (const auto action = std::exchange(m_next, nullptr)) {
             m_pause.start();

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// Chooses the review directory whose recordings are listed, or all. It follows the recordings
-/// manager and tells it of a choice: who shows recordings listens to
+/// Selects the review directory whose recordings are listed, or all directories. The selection is stored in
+/// the recordings manager. Widgets that list recordings connect to
 /// `RecordingsManager::sigReviewFilterChanged`.
 class FilterRecordingsComboBox : public QComboBox {
     Q_OBJECT
@@ -13,7 +13,7 @@ class FilterRecordingsComboBox : public QComboBox {
 public:
     FilterRecordingsComboBox();
 
-    /// Takes what room the others leave, and no more than its texts need.
+    /// The box takes up the space that other widgets leave, but not more than its texts need.
     QSize minimumSizeHint() const override;
 
 private:

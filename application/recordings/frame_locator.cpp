@@ -51,11 +51,11 @@ void FrameLocator::connectSignals() {
 
 void FrameLocator::disconnectSignals() {
     m_impl->connections.clear();
-    // A program that ends with its session destroys nothing.
+    // Save the time now, because no destructors run if the program exits at the end of the desktop session.
     m_impl->saveTime();
 }
 
-// What it shows
+// Displayed state
 
 Common::OptTimestamp FrameLocator::rangeStart() const {
     return m_impl->range ? Common::OptTimestamp(m_impl->range->start) : boost::none;
@@ -109,7 +109,7 @@ void FrameLocator::Impl::updateLabels() {
         return time ? timeText(*time) : QString(none);
     };
     startLabel->setValue(text(locator.rangeStart(), "[No start time]"), Qt::ElideLeft);
-    // Before a recording is open, the time is the last one's.
+    // Before a recording is opened, `current` is the time from the last run of the program.
     currentLabel->setValue(text(range ? current : boost::none, "[No current time]"), Qt::ElideLeft);
     stopLabel->setValue(text(locator.rangeStop(), "[No stop time]"), Qt::ElideLeft);
 }
@@ -119,12 +119,12 @@ void FrameLocator::Impl::updateLines() {
     timeLine->update();
 }
 
-// What changes it
+// Changes
 
 bool FrameLocator::setRange(Common::Timestamp start, Common::Timestamp stop) {
     TimeRange range{start, stop};
     if (m_impl->recording) {
-        // What lies this close to an end is meant to be it.
+        // Times this close to one end of the recording mean the end itself.
         constexpr std::int64_t tolerance = 10;
         const TimeRange whole = m_impl->recordingRange();
         if (range.start < whole.start + tolerance)
@@ -153,7 +153,7 @@ bool FrameLocator::setRange(Common::Timestamp start, Common::Timestamp stop) {
 }
 
 bool FrameLocator::setCurrentTime(Common::Timestamp time, bool updateEvents) {
-    // A review of the selection would end there.
+    // A running review of the selection would stop outside of it.
     if (m_impl->isReviewing && m_impl->selection && !m_impl->selection->range().contains(time))
         return false;
     const bool isSet = m_impl->moveTo(time, true);
@@ -208,7 +208,7 @@ void FrameLocator::Impl::select(const Marks& marks, bool notify) {
         return;
     selection = Marks{recordingRange().clamped(marks.first), recordingRange().clamped(marks.second)};
     const TimeRange selected = selection->range();
-    // All of it is seen.
+    // Extend the visible range to show the entire selection.
     if (!range->contains(selected.start) || !range->contains(selected.stop))
         locator.setRange(std::min(range->start, selected.start), std::max(range->stop, selected.stop));
     moveTo(selection->second, notify);
@@ -234,7 +234,7 @@ void FrameLocator::Impl::emitSelection() {
 }
 
 void FrameLocator::reset() {
-    // Until a recording is opened the stored time waits for it.
+    // Keep the saved time until a recording is opened.
     if (!m_impl->range)
         return;
     m_impl->forget();

@@ -20,50 +20,51 @@ class FrameLocator : public QWidget {
     Q_OBJECT
 
 public:
-    /// The first recording opens at the time at which the last program was left. The window is where
-    /// its keys are heard.
+    /// The first recording opens at the time that was current when the program last exited, if it contains
+    /// that time. The time line's keyboard shortcuts work in the entire `window`.
     explicit FrameLocator(QWidget* window);
     ~FrameLocator() override;
 
     void connectSignals();
     void disconnectSignals();
 
-    // Nothing, where none is set
+    // These functions return nothing if the time isn't set.
 
     Common::OptTimestamp rangeStart() const;
     Common::OptTimestamp rangeStop() const;
     Common::OptTimestamp currentTime() const;
-    /// The earlier one.
+    /// The earlier end of the selection.
     Common::OptTimestamp selectionStart() const;
     Common::OptTimestamp selectionStop() const;
     bool hasSelection() const;
 
-    // False, and no change, when a time is not possible
+    // These functions return false and change nothing if the time isn't possible.
 
     bool setRange(Common::Timestamp start, Common::Timestamp stop);
-    /// Within the recording. The review follows.
+    /// Moves the current time, within the recording. A running review follows.
     bool setCurrentTime(Common::Timestamp time, bool updateEvents);
     bool setSelection(Common::Timestamp first, Common::Timestamp second);
     void clearSelection();
 
     /// Adds an event marker at the current time, if its button can be clicked.
     void addEvent();
-    /// Forgets all times, for another perspective.
+    /// Clears all times. Called when the perspective changes.
     void reset();
-    /// Left or right, pressed anywhere in the window: a step in time, with Shift a selection.
+    /// Called when the user presses the left or right arrow key anywhere in the window. Moves the current
+    /// time by one step or, with Shift, extends the selection.
     void onArrowKey(const QKeyEvent& event);
-    /// Their format has changed.
+    /// Called when the display format of times has changed.
     void updateTimeLabels();
 
-    // The review that runs
+    // The running review
 
     void setReviewing(bool reviewing);
-    /// It has come so far: the cursor follows, and nobody is told.
+    /// Moves the cursor to the time that the review has reached, without emitting `sigCurrentTimeChanged`.
     void onReviewTimeChanged(Common::Timestamp time);
 
 signals:
     void sigCurrentTimeChanged(Common::Timestamp time);
-    /// The two marks as they were set, not in order.
+    /// The two times are in the order in which they were set, not sorted.
     void sigSelectionChanged(Common::OptTimestamp first, Common::OptTimestamp second);
     void sigRangeChanged(Common::Timestamp start, Common::Timestamp stop);
     /// Describes the event at the current time, for the status bar. Empty if there is none.

@@ -15,7 +15,7 @@
 #include <QKeyEvent>
 #include <QPushButton>
 
-// What the user does with the frame locator: its buttons, dialogs and keys.
+// The part of the frame locator that handles user actions: its buttons, dialogs and keys.
 
 namespace Ostrel {
 
@@ -69,7 +69,8 @@ void FrameLocator::Impl::build() {
     });
     setStartTime = gridButton("set_start_time.ico", "Set the start time", [this] {
         enterTime("Enter start time", range->start, [this](Common::Timestamp time) {
-            // It is the last one that looks as entered. An event that looks so, too, belongs to the range.
+            // `time` is the latest time that is displayed as entered. If an event has the same displayed
+            // time, start at the event to include it.
             const std::int64_t unit = theApplication->settings().TimestampPrecision > 3 ? 10 : 10'000;
             const auto event = recording->events.upper_bound(time - unit);
             const bool isMeant = event != recording->events.end() && event->first < time;
@@ -129,7 +130,7 @@ void FrameLocator::Impl::build() {
     updateLabels();
 }
 
-/// A button can only be clicked while all that its action needs is there.
+/// Enables the buttons whose actions are possible.
 void FrameLocator::Impl::updateButtons() {
     const OperationManager& operations = *theApplication->operationManager();
     const bool isOpen = recording && range && current;
@@ -163,7 +164,7 @@ void FrameLocator::Impl::stepToEvent(bool forward, bool select) {
     const auto next = forward ? events.upper_bound(*current) : events.lower_bound(*current);
     const bool isLast = next == (forward ? events.end() : events.begin());
     if (isLast) {
-        // Round to the other end.
+        // Continue at the other end of the recording.
         if (select && isIdle())
             locator.clearSelection();
         locator.setCurrentTime(forward ? events.begin()->first : events.rbegin()->first, true);

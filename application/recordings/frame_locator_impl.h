@@ -16,15 +16,15 @@ namespace Ostrel {
 
 class StatusBarLabel;
 
-/// Of both lines: a recording's time, and the shown part of it.
+/// Colors in both lines: of a recording's time, and of the part that the time line shows.
 inline const QColor timeColor(240, 230, 140);
 inline const QColor shownTimeColor(218, 165, 32);
 
-/// What the frame locator's files share: its times, and the two lines that show and change them.
+/// The times of the frame locator, which its source files share, and the two lines that show and change them.
 struct FrameLocator::Impl {
     class RecordingLine;
     class TimeLine;
-    /// As they were set, not in order.
+    /// Two times in the order in which they were set, not sorted.
     struct Marks {
         Common::Timestamp first;
         Common::Timestamp second;
@@ -36,12 +36,12 @@ struct FrameLocator::Impl {
 
     FrameLocator& locator;
 
-    /// The open one; null for one without frames.
+    /// The open recording. Null if none is open or if it has no frames.
     boost::shared_ptr<RecordingInfo> recording;
     std::optional<TimeRange> range;
     Common::OptTimestamp current;
     std::optional<Marks> selection;
-    /// Where a selection with Shift begins: the current time before it.
+    /// Where a selection with Shift starts: the time that was current before it.
     Common::Timestamp anchor;
     bool isReviewing = false;
     Connections connections;
@@ -74,16 +74,17 @@ struct FrameLocator::Impl {
 
     bool isIdle() const;
     TimeRange recordingRange() const { return {recording->start, recording->stop}; }
-    /// Of an event at exactly that time; nothing where there is none.
+    /// Returns the name of the event at exactly this time, or nothing if there is no event.
     std::optional<QString> eventAt(Common::Timestamp time) const;
-    /// As the user wants to read times: of day, or since the recording's start.
+    /// Formats a time as chosen in the settings: as a time of day, or relative to the start of the recording.
     QString timeText(Common::Timestamp time) const;
     QString durationText(const TimeRange& shown) const;
 
-    /// Without `notify` the pictures stay as they are.
+    /// Moves the current time. If `notify` is false, the pictures don't change.
     bool moveTo(Common::Timestamp time, bool notify);
     void show(const TimeRange& shown, Common::Timestamp time);
-    /// The time becomes the current one. Not while something runs.
+    /// Selects the range between the marks, and makes the second one the current time. Does nothing while an
+    /// operation is running.
     void select(const Marks& marks, bool notify);
     void emitSelection();
     void forget();
@@ -96,7 +97,7 @@ struct FrameLocator::Impl {
     void showEntered(const TimeRange& entered);
 
     void openRecording(const RecordingKey& key);
-    /// There is a time line that the user may move.
+    /// Returns true if there is a time line that the user may move.
     bool isMovable() const;
 };
 

@@ -66,7 +66,7 @@ void RecordingComboBox::onActivated() {
         manager().closeActiveRecording();
     else
         manager().openRecording(key);
-    // Not the chosen one, when that was refused.
+    // Show the recording that is open now, because the selected one may not have been opened.
     showActive();
 }
 

@@ -6,21 +6,22 @@
 
 namespace Ostrel {
 
-/// Chooses the recording that is open. It follows the recordings manager and tells it of a
-/// choice. It lists the recordings of the filtered directory, the newest first, and always the
-/// open one.
+/// Selects the recording that is open. Lists the recordings in the selected review directory, the newest
+/// first, and always includes the open one. When the user selects another recording, it is opened by the
+/// recordings manager.
 class RecordingComboBox : public QComboBox {
     Q_OBJECT
 
 public:
     RecordingComboBox();
 
-    /// Narrower than its texts, if need be.
+    /// The box can be narrower than its texts.
     QSize minimumSizeHint() const override { return {}; }
 
-    /// Empty: none.
+    /// Returns an empty key if no recording is selected.
     RecordingKey selectedRecording() const { return currentData().toString(); }
-    /// The listed one that follows it by its key, else the one before it, else none.
+    /// Returns the next listed recording by key, or the previous one if `key` is the last. Null if there is
+    /// no other.
     RecordingKey neighbor(const RecordingKey& key) const;
 
 private:

@@ -62,7 +62,7 @@ void FrameLocator::Impl::RecordingLine::mousePressEvent(QMouseEvent* event) {
 void FrameLocator::Impl::RecordingLine::mouseMoveEvent(QMouseEvent* event) {
     if (m_drag && m_locator.recording && m_locator.isIdle()) {
         m_drag->to = event->x();
-        // A hand that clicks isn't quite still.
+        // The mouse can move slightly during a click.
         m_drag->hasMoved |= std::abs(m_drag->to - m_drag->from) >= QApplication::startDragDistance();
         if (m_drag->hasMoved)
             m_pace.run([this] { showDragged(m_drag->to); });
@@ -81,7 +81,7 @@ void FrameLocator::Impl::RecordingLine::mouseReleaseEvent(QMouseEvent* event) {
     update();
 }
 
-/// With the current time at that place.
+/// Shows the selected part in the time line, with the current time at the position `current`.
 void FrameLocator::Impl::RecordingLine::showDragged(int current) {
     if (m_locator.recording)
         m_locator.show(

@@ -6,8 +6,8 @@
 
 namespace Ostrel {
 
-/// The whole recording as a thin line, with the part that the time line shows. A click moves the
-/// current time; dragging shows what was dragged over.
+/// Shows the entire recording as a thin line, and which part of it the time line shows. Clicking moves the
+/// current time. After dragging, the time line shows the selected part.
 class FrameLocator::Impl::RecordingLine : public QWidget {
 public:
     explicit RecordingLine(Impl& locator);

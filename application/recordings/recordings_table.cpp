@@ -38,7 +38,7 @@ RecordingsTable::RecordingsTable() : HorizontalScrollKeeper(0, 3) {
     setSelectionBehavior(SelectRows);
     setSelectionMode(ExtendedSelection);
     setTabKeyNavigation(false);
-    // Letters find a recording.
+    // Typing letters doesn't start editing, because it searches for a recording.
     setEditTriggers(DoubleClicked | EditKeyPressed);
     setTextElideMode(Qt::ElideMiddle);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
@@ -47,7 +47,7 @@ RecordingsTable::RecordingsTable() : HorizontalScrollKeeper(0, 3) {
         if (!m_isFilling)
             onItemChanged(*item);
     });
-    // In the first column a double click edits the name.
+    // Double-clicking the first column edits the name.
     connect(this, &QTableWidget::cellDoubleClicked, this, [this](int, int column) {
         if (column != Name)
             emit sigOpen();
@@ -61,7 +61,7 @@ void RecordingsTable::fill(RecordingsManager& recordings) {
         selected.insert(std::exchange(m_renamed, {}));
     {
         const QScopedValueRollback filling(m_isFilling, true);
-        // Else each item finds its place among the others anew.
+        // Otherwise, the table would be sorted again for each new item.
         setSortingEnabled(false);
         setRowCount(0);
         const int filter = recordings.reviewFilterIndex();
@@ -128,7 +128,7 @@ void RecordingsTable::markActive(const RecordingKey& key) {
             for (int column = 0; column < columnCount(); ++column)
                 item(row, column)->setData(Qt::FontRole, isActive ? QVariant(bold) : QVariant());
     }
-    // The last column takes what the others leave.
+    // The last column takes up the remaining width.
     horizontalHeader()->setStretchLastSection(false);
     resizeColumnsToContents();
     horizontalHeader()->setStretchLastSection(true);
@@ -137,13 +137,14 @@ void RecordingsTable::markActive(const RecordingKey& key) {
 
 void RecordingsTable::rename(const RecordingKey& key, const QString& newName) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
-    // The table may be filled before it is open again.
+    // Set this first, because the table may be filled before `renameRecording` has opened the recording
+    // again.
     m_renamed = newName.trimmed();
     if (!recordings.renameRecording(key, newName))
         m_renamed.clear();
 }
 
-/// The user has edited a name.
+/// Called when the user has edited a name.
 void RecordingsTable::onItemChanged(const QTableWidgetItem& item) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     const RecordingKey key = item.data(Qt::UserRole).toString();
@@ -154,7 +155,7 @@ void RecordingsTable::onItemChanged(const QTableWidgetItem& item) {
     rename(key, newName);
     if (!recordings.containsRecording(key))
         return;
-    // The table may have been filled anew meanwhile.
+    // Search for the row, because the table may have been filled again in the meantime.
     const QScopedValueRollback filling(m_isFilling, true);
     for (int row = 0; row < rowCount(); ++row)
         if (RecordingsTable::item(row, Name)->data(Qt::UserRole).toString() == key)

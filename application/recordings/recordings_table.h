@@ -7,30 +7,31 @@
 
 namespace Ostrel {
 
-/// A row for each recording on the disk. Its name can be edited.
+/// Lists the recordings on disk, with a row for each. The user can edit their names.
 class RecordingsTable : public CommonQt::HorizontalScrollKeeper<QTableWidget> {
     Q_OBJECT
 
 public:
     RecordingsTable();
 
-    /// With those that the manager's filter lets pass. Who was selected stays so.
+    /// Fills the table with the recordings that match the manager's filter. Selected recordings stay
+    /// selected.
     void fill(RecordingsManager& recordings);
-    /// The user is entering a name, which filling would throw away.
+    /// Returns true while the user is editing a name, which would be lost if the table were filled.
     bool isEditing() const { return state() == EditingState; }
-    /// Of all rows.
+    /// Returns the recordings in all rows.
     RecordingKeySet keys() const;
     RecordingKeySet selectedKeys() const;
-    /// What the manager refuses it tells the user.
+    /// If the manager rejects the new name, it informs the user.
     void rename(const RecordingKey& key, const QString& newName);
-    /// The open recording stands out.
+    /// Highlights the open recording.
     void markActive(const Ostrel::RecordingKey& key);
 
-    /// "2.5 MB": what users see of a number of bytes.
+    /// Formats a number of bytes for the user, such as "2.5 MB".
     static QString sizeText(quint64 bytes);
 
 signals:
-    /// The selected one is to be opened.
+    /// Emitted when the user wants to open the selected recording.
     void sigOpen();
 
 private:
@@ -40,9 +41,10 @@ private:
     void onItemChanged(const QTableWidgetItem& item);
     void select(const RecordingKeySet& keys);
 
-    /// It had another name when it was selected.
+    /// The new key of a recording that has just been renamed. The next `fill` selects it, because it was
+    /// selected under its old key.
     RecordingKey m_renamed;
-    /// The items' changes are not the user's.
+    /// True while the table is being filled, because changes to its items then don't come from the user.
     bool m_isFilling = false;
 };
 

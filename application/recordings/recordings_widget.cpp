@@ -30,7 +30,7 @@ bool ask(const QString& question) {
     return Questions::instance().ask(QCoreApplication::applicationName(), question, false);
 }
 
-/// Where no recording was found.
+/// Returns a text with the folders in which no recordings were found.
 QString searchedFolders() {
     QStringList lines{"No recordings in the following directories:"};
     if (const int filter = recordings().reviewFilterIndex(); filter >= 0)
@@ -56,7 +56,7 @@ struct RecordingsWidget::Impl {
     QStackedLayout* pages = new QStackedLayout;
     QLabel* nothing = new QLabel("There are no recordings.");
     RecordingsTable* table = new RecordingsTable;
-    /// Runs out in the next pass of the event loop, however many recordings have changed.
+    /// Fills the table in the next pass of the event loop, only once for any number of changed recordings.
     QTimer refill;
 
     QAction* open = nullptr;
@@ -120,13 +120,14 @@ QWidget* RecordingsWidget::Impl::makeToolBar() {
         add("Delete", "delete_recording.ico", "Delete selected recordings", [this] { onDeleteClicked(); });
     deleteAll = add("Delete All", "delete_all_recordings.ico", "Delete all recordings",
                     [this] { onDeleteAllClicked(); });
-    // The focus comes here by itself: with the page, and when "Delete" is no longer enabled.
+    // This button must not get the focus automatically, which would happen when the page is shown, and when
+    // "Delete" is disabled.
     toolBar->widgetForAction(deleteAll)->setFocusPolicy(Qt::NoFocus);
     rename = add("Rename", "rename_recording.ico", "Rename recording", [this] { onRenameClicked(); });
     selectNone = add("Select None", "select_no_recordings.ico", "Deselect all recordings",
                      [this] { table->clearSelection(); });
     add("Refresh", "refresh_recordings.ico", "Refresh recordings list", [] {
-        // Pictures go on.
+        // Use a short timeout, so that the live pictures continue.
         recordings().loadRecordings(std::chrono::milliseconds(300));
     });
     return toolBar;
@@ -140,7 +141,8 @@ void RecordingsWidget::Impl::connectSignals() {
         else
             widget.refresh();
     });
-    // Thousands of recordings take their time, which the next recording doesn't have.
+    // Fill the table from the event loop. With thousands of recordings this is slow, and it must not delay
+    // the start of the next recording.
     const auto refillSoon = [this] {
         if (widget.isVisible())
             refill.start(0);
@@ -162,7 +164,7 @@ void RecordingsWidget::Impl::connectSignals() {
 }
 
 void RecordingsWidget::showEvent(QShowEvent* event) {
-    // What has changed while it was hidden.
+    // Show what has changed while the page was hidden.
     if (!event->spontaneous())
         refresh();
     QStackedWidget::showEvent(event);
@@ -214,7 +216,7 @@ void RecordingsWidget::Impl::onDeleteClicked() {
         recordings().deleteRecordings(selected);
 }
 
-/// Of those that the filter hides the user doesn't think.
+/// Deletes only the listed recordings, because users don't think of those hidden by the filter.
 void RecordingsWidget::Impl::onDeleteAllClicked() {
     const RecordingKeySet listed = table->keys();
     const bool isFiltered = recordings().reviewFilterIndex() >= 0;

@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-/// The right pane's page that lists the recordings: to open, rename, find and delete them.
+/// The right pane's page that lists the recordings. The user can open, rename, search and delete them.
 class RecordingsWidget : public QStackedWidget {
     Q_OBJECT
 
@@ -14,7 +14,7 @@ public:
     RecordingsWidget();
     ~RecordingsWidget() override;
 
-    /// Fills the table anew. Returns how many it lists.
+    /// Fills the table again. Returns the number of recordings in it.
     int refresh();
 
 signals:

@@ -58,7 +58,7 @@ void TimeClock::paintEvent(QPaintEvent*) {
         labelFont.setPointSize(labelFont.pointSize() - 1);
     painter.setFont(labelFont);
     painter.drawText(inner, Qt::AlignLeft | Qt::AlignTop, m_label);
-    // As large as fits below the label, and at least as large as that.
+    // Use the largest font that fits below the label, but never a smaller one than the label's normal font.
     const QString value = text();
     const int height = inner.height() - QFontMetrics(font).height();
     const auto fits = [&](const QFont& candidate) {

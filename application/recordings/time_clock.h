@@ -8,7 +8,7 @@
 
 namespace Ostrel {
 
-/// Shows a time of day or a duration as large as fits, "-" for neither.
+/// Shows a time of day or a duration in the largest font that fits, or "-" if neither is set.
 class TimeClock : public QWidget {
 public:
     TimeClock(const QString& label, const QString& toolTip, QWidget* parent);

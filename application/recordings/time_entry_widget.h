@@ -6,15 +6,15 @@ class QSpinBox;
 
 namespace Ostrel {
 
-/// Enters a duration in hours, minutes and seconds.
+/// Lets the user enter a duration in hours, minutes and seconds.
 class TimeEntryWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// In milliseconds; maximum 0: none.
+    /// Both limits are in milliseconds. If `maximum` is 0, there is no upper limit.
     TimeEntryWidget(std::uint64_t maximum, std::uint64_t minimum, bool showMilliseconds);
 
-    /// Brings it into the bounds; nobody is told.
+    /// Values outside the limits are adjusted. Doesn't emit `sigChanged`.
     void setMilliseconds(std::uint64_t milliseconds);
     std::uint64_t milliseconds() const;
 

@@ -14,7 +14,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Half as wide as its top.
+/// Half the width of a marker's upper edge.
 constexpr int markerSize = 5;
 
 } // namespace
@@ -94,7 +94,7 @@ void FrameLocator::Impl::TimeLine::paintEvents(QPainter& painter) const {
     int last = -1;
     for (auto event = events.lower_bound(m_locator.range->start); event != end; ++event) {
         const int x = int(std::lround(positionOf(event->first)));
-        // Thousands of markers may share a place.
+        // Thousands of markers can be at the same position.
         if (std::exchange(last, x) == x)
             continue;
         painter.drawPolygon(
@@ -132,7 +132,7 @@ void FrameLocator::Impl::TimeLine::mouseReleaseEvent(QMouseEvent* event) {
     m_pace.finish();
     if (event->modifiers() == Qt::ShiftModifier && m_locator.selection && m_locator.isIdle()) {
         m_locator.locator.setCurrentTime(m_locator.selection->range().start, true);
-        // Selecting goes on from where it began.
+        // If the user continues the selection, it still starts where it began.
         m_locator.anchor = m_locator.selection->first;
     }
 }
@@ -140,7 +140,7 @@ void FrameLocator::Impl::TimeLine::mouseReleaseEvent(QMouseEvent* event) {
 void FrameLocator::Impl::TimeLine::drag(const QMouseEvent& event, bool mayJump) {
     if (!m_locator.range || !m_locator.current)
         return;
-    // The line follows the mouse, the pictures at their pace.
+    // The line follows the mouse immediately, but the pictures only at the rate of `m_pace`.
     const Common::Timestamp time = timeAt(event.x());
     if (event.modifiers() == Qt::ShiftModifier) {
         const Marks marks{m_locator.selection ? m_locator.selection->first : *m_locator.current, time};
@@ -191,7 +191,7 @@ QString FrameLocator::Impl::TimeLine::toolTipAt(const QMouseEvent& event) const 
     return text;
 }
 
-/// Of the marker that is nearest.
+/// Returns the tool tip for the nearest marker.
 QString FrameLocator::Impl::TimeLine::markerToolTip(int x) const {
     if (!m_locator.recording)
         return {};

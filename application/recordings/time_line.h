@@ -6,8 +6,8 @@
 
 namespace Ostrel {
 
-/// The shown part of the recording with event markers, selection and the current time. A click
-/// moves the current time; with Shift it selects.
+/// Shows the visible part of the recording with the event markers, the selection and the current time.
+/// Clicking moves the current time or, with Shift, selects a range.
 class FrameLocator::Impl::TimeLine : public QWidget {
 public:
     explicit TimeLine(Impl& locator);
@@ -19,7 +19,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
-    /// With room for the cursor's ends and the markers.
+    /// Leaves space for the ends of the cursor and for the event markers.
     QRect outline() const { return rect().adjusted(7, 11, -7, -10); }
     QRect strip() const { return outline().adjusted(1, 1, -1, -1); }
     Common::Timestamp timeAt(int x) const;

@@ -6,7 +6,7 @@ namespace Ostrel {
 
 namespace {
 
-/// A microsecond: zooming in further would show nothing, and zooming out not lead back.
+/// One microsecond. Zooming in further would show nothing new, and the user couldn't zoom out again.
 constexpr std::int64_t minLength = 10;
 
 } // namespace
@@ -49,7 +49,7 @@ TimeRange TimeRange::pannedTo(const TimeRange& recordingRange, Common::Timestamp
     return startingAt(recordingRange, time > stop ? time : time - length(), length());
 }
 
-/// Moved, or shortened, to lie within the recording.
+/// Returns a range that is moved or shortened if necessary to fit into the recording.
 TimeRange TimeRange::startingAt(const TimeRange& recordingRange, Common::Timestamp first,
                                 std::int64_t length) const {
     length = std::min(length, recordingRange.length());

@@ -6,8 +6,8 @@
 
 namespace Ostrel {
 
-/// A range of time, as a strip of pixels shows it, and the ranges that zooming and panning show next.
-/// `recordingRange` is the range of the whole recording, which they never leave.
+/// A range of time, shown as a strip of pixels, and the ranges that are shown next after zooming and panning.
+/// `recordingRange` is the range of the entire recording. The results never extend beyond it.
 struct TimeRange {
     Common::Timestamp start;
     Common::Timestamp stop;
@@ -18,20 +18,21 @@ struct TimeRange {
     Common::Timestamp clamped(Common::Timestamp time) const { return std::clamp(time, start, stop); }
     bool overlaps(const TimeRange& other) const { return other.start <= stop && other.stop >= start; }
 
-    /// `position` counts from the strip's left edge; a position beside the strip stands for its nearest end.
+    /// `position` is in pixels from the left edge of the strip. Positions outside the strip return the
+    /// nearest end.
     Common::Timestamp timeAt(int position, int width) const;
-    /// The middle, where the range has no length.
+    /// Returns the middle of the strip if the range is empty.
     double positionOf(Common::Timestamp time, int width) const;
 
-    // With the current time a tenth from the left
+    // These place the current time at a tenth of the strip's width.
 
     TimeRange zoomedIn(const TimeRange& recordingRange, Common::Timestamp current) const;
     TimeRange zoomedOut(const TimeRange& recordingRange, Common::Timestamp current) const;
 
-    /// By its own length.
+    /// These move the range by its own length.
     TimeRange pannedBack(const TimeRange& recordingRange) const;
     TimeRange pannedForward(const TimeRange& recordingRange) const;
-    /// As long as this one, with the time in it: turns the page when it isn't.
+    /// Returns this range if it contains `time`, otherwise a range of the same length that does.
     TimeRange pannedTo(const TimeRange& recordingRange, Common::Timestamp time) const;
 
 private:

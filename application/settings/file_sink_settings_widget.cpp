@@ -31,7 +31,7 @@ namespace {
 
 constexpr char noFormat[] = "None";
 
-/// Nothing when its module can't be used.
+/// Returns nothing if the format's module can't be used.
 std::optional<int> capabilitiesOf(const QString& format, const QString& modulePath) {
     try {
         return boost::make_shared<ExportFilterWrapper>(format, modulePath, theApplication.get(),
@@ -58,9 +58,10 @@ struct FileSinkSettingsWidget::Impl {
     FileSinkSettingsWidget& widget;
     int index;
     FileSink::Settings settings;
-    /// The item of the format that was last accepted.
+    /// Index of the last valid selection in `format`.
     int formatItem = 0;
-    /// The form is being filled: its controls' signals are no changes by the user.
+    /// True while the form is being filled, because the signals of its controls then don't come from changes
+    /// by the user.
     bool isUpdating = false;
 
     QComboBox* format = new QComboBox;
@@ -68,7 +69,7 @@ struct FileSinkSettingsWidget::Impl {
     QSpinBox* sizeLimit = new QSpinBox;
     QCheckBox* applyConversion = new QCheckBox("Apply Conversion");
     QCheckBox* oneFile = new QCheckBox("One Frame Per File");
-    /// Holds the format's own form, if it has one; else there may be a dialog behind the button.
+    /// Contains the format's own form, if it has one. Otherwise `configure` may open a dialog.
     QGroupBox* ownSettings = new QGroupBox("Settings");
     QWidget* ownForm = nullptr;
     QPushButton* configure = new QPushButton("Configure...");
@@ -88,7 +89,7 @@ FileSinkSettingsWidget::FileSinkSettingsWidget(int index) : m_impl(new Impl(*thi
     m_impl->fill();
     connect(theApplication->operationManager(), &OperationManager::sigRecordFileSinksCreated, this, [this] {
         m_impl->updateBoxes();
-        // The old form edits a filter that no longer records.
+        // The current form edits a filter that is no longer used for recordings.
         m_impl->showOwnSettings();
     });
 }
@@ -165,7 +166,8 @@ void FileSinkSettingsWidget::Impl::fill() {
         formatItem = format->currentIndex();
         destination->setText(QDir::toNativeSeparators(settings.destination));
         sizeLimit->setValue(settings.sizeLimit);
-        // A disabled one would take the default of a format that is newly chosen.
+        // Enable the box first. If it were disabled, `updateBoxes` would replace its value with the default
+        // for a newly selected format.
         applyConversion->setEnabled(true);
         applyConversion->setChecked(settings.applyConversion);
         oneFile->setChecked(settings.oneFramePerFile);
@@ -174,7 +176,7 @@ void FileSinkSettingsWidget::Impl::fill() {
     showOwnSettings();
 }
 
-/// What the format can't do is not offered.
+/// Disables the options that the format doesn't support.
 void FileSinkSettingsWidget::Impl::updateBoxes() {
     const QString label = format->currentText();
     const QString modulePath = theApplication->exportFilterManager()->modulePath(label);

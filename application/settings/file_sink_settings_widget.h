@@ -8,17 +8,17 @@
 
 namespace Ostrel {
 
-/// Edits one of the recording formats.
+/// Edits the settings of one recording format.
 class FileSinkSettingsWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// Its place among the formats, from 0.
+    /// `index` is the position among the recording formats, starting at 0.
     explicit FileSinkSettingsWidget(int index);
     ~FileSinkSettingsWidget() override;
 
     void setIndex(int index);
-    /// Nobody is told.
+    /// Doesn't emit `sigChanged`.
     void setSettings(const FileSink::Settings& settings);
     FileSink::Settings settings() const;
 

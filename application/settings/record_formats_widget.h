@@ -12,7 +12,7 @@ namespace Ostrel {
 class FileSinkSettingsWidget;
 class SettingsControls;
 
-/// The formats that are recorded side by side: each has a tab.
+/// Edits the formats that are recorded at the same time, with a tab for each.
 class RecordFormatsWidget : public QWidget {
     Q_OBJECT
 
@@ -27,7 +27,7 @@ private:
     void onRemoveClicked();
     void onFormatChanged(int index);
     FileSinkSettingsWidget* formatAt(int index) const;
-    /// After tabs have come or gone.
+    /// Saves all formats after a tab has been added or removed.
     void store();
     void updateActions();
 

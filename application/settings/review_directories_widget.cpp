@@ -80,13 +80,13 @@ void ReviewDirectoriesWidget::show(const QVector<Directory>& directories) {
                                  QDir::toNativeSeparators(directory.path)};
         for (int i = 0; i < 2; ++i) {
             auto* item = new QTableWidgetItem(texts[i]);
-            // Who can't be selected can't be deleted.
+            // Rows that can't be selected can't be deleted.
             item->setFlags(Qt::ItemIsEnabled |
                            (directory.kind == User ? Qt::ItemIsSelectable : Qt::NoItemFlags));
             m_table->setItem(row, i + 1, item);
         }
     }
-    // The last column takes what the others leave.
+    // The last column takes up the remaining width.
     m_table->horizontalHeader()->setStretchLastSection(false);
     m_table->resizeColumnsToContents();
     m_table->horizontalHeader()->setStretchLastSection(true);
@@ -99,7 +99,7 @@ void ReviewDirectoriesWidget::onEnabledChanged(int row) {
     Directory& directory = m_directories[row];
     const auto* enabled = qobject_cast<TreeWidgetCheck*>(m_table->cellWidget(row, 0));
     directory.isEnabled = qobject_cast<QCheckBox*>(enabled->control())->isChecked();
-    // The table may be filled anew meanwhile, when another row shows the same folder.
+    // Use a copy, because the table may be filled again when another row shows the same folder.
     const Directory changed = directory;
     m_controls.change([&](Application::Settings& settings) {
         if (changed.kind == Export)

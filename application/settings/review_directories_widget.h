@@ -10,8 +10,8 @@ namespace Ostrel {
 
 class SettingsControls;
 
-/// Says which folders are searched for recordings. Those that the program itself writes to are
-/// always listed; others come and go.
+/// Edits the list of folders that are searched for recordings. The folders that the program itself writes to
+/// are always listed. The user can add and remove others.
 class ReviewDirectoriesWidget : public QWidget {
     Q_OBJECT
 
@@ -19,7 +19,7 @@ public:
     explicit ReviewDirectoriesWidget(SettingsControls& controls);
 
 private:
-    /// The numbers are those of `ReviewSettings::directoryTypes`.
+    /// The values are the positions in `ReviewSettings::directoryTypes`.
     enum Kind : int { Record = 0, Export = 1, User = 2 };
     struct Directory {
         Kind kind;
@@ -36,7 +36,7 @@ private:
 
     SettingsControls& m_controls;
     QTableWidget* m_table;
-    /// As the table shows them.
+    /// The folders in the order of the table's rows.
     QVector<Directory> m_directories;
 };
 

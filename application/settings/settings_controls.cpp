@@ -6,7 +6,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Every folder that recordings may lie in gets its place among the review directories.
+/// Adds every folder that can contain recordings to the review directories.
 void completeReviewDirectories(Application::Settings& settings) {
     for (const FileSink::Settings& format : qAsConst(settings.Record.FileSinkSettings))
         if (!format.destination.isEmpty() && !settings.Review.RecordDirs.contains(format.destination))
@@ -43,7 +43,7 @@ QSpinBox* SettingsControls::addNumber(int minimum, int maximum, const QString& s
     auto* box = prepare(new QSpinBox, toolTip);
     box->setRange(minimum, maximum);
     box->setSuffix(suffix);
-    // Whoever types 50 doesn't want 5 for a moment.
+    // Only apply complete numbers: while the user types 50, ignore 5.
     box->setKeyboardTracking(false);
     box->setAlignment(Qt::AlignCenter);
     return box;

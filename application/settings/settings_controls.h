@@ -27,9 +27,10 @@ class SettingsControls : public QObject {
 public:
     using Settings = Application::Settings;
 
-    /// Shows what is set.
+    /// Shows the current settings.
     void load();
-    /// For the handlers of controls: does nothing while they are loaded.
+    /// Called by the handlers of controls to change and save a setting. Does nothing while the controls are
+    /// being loaded.
     void change(const std::function<void(Settings&)>& change);
 
     template <typename Group>
@@ -41,7 +42,7 @@ public:
         return box;
     }
 
-    /// The field holds the position of the item.
+    /// The field contains the position of the selected item.
     template <typename Group, typename Field>
     QComboBox* addChoice(const QStringList& items, const QString& toolTip, Field Group::*field) {
         auto* box = prepare(new QComboBox, toolTip);
@@ -58,7 +59,7 @@ public:
                         Field Group::*field) {
         auto* box = addNumber(minimum, maximum, suffix, toolTip);
         connect(this, &SettingsControls::sigLoad, box, [=](const Settings& settings) {
-            // Shown within the limits, but left as it is.
+            // Show the value within the limits, but don't change the setting.
             constexpr qint64 maxInt = std::numeric_limits<int>::max();
             box->setValue(int(std::min<qint64>(group<Group>(settings).*field, maxInt)));
         });
@@ -66,10 +67,10 @@ public:
                 [=, this](int value) { set(field, value); });
         return box;
     }
-    /// Tied to nothing.
+    /// Creates a control that isn't tied to a field.
     QSpinBox* addNumber(int minimum, int maximum, const QString& suffix, const QString& toolTip);
 
-    /// Scrolling a page changes no control that it passes.
+    /// Sets the tool tip, and makes sure that scrolling the page doesn't change the control's value.
     template <typename Control>
     Control* prepare(Control* control, const QString& toolTip) {
         control->setToolTip(toolTip);
@@ -79,7 +80,7 @@ public:
 
 signals:
     void sigLoad(const Ostrel::Application::Settings& settings);
-    /// After each load and each change by the user: for what depends on several settings.
+    /// Emitted after loading and after each change by the user, for controls that depend on several settings.
     void sigShown(const Ostrel::Application::Settings& settings);
 
 private:

@@ -39,7 +39,7 @@ QWidget* makeGeneralSettings(SettingsControls& controls) {
     layout->addLayout(row);
     layout->addStretch();
 
-    // Another control window may have changed it.
+    // This setting may have been changed in another control window.
     QObject::connect(theApplication.get(), &Application::sigSettingsChanged, overview, [overview] {
         const QSignalBlocker quiet(overview);
         overview->setChecked(theApplication->settings().ShowOverviewWizard);

@@ -23,7 +23,7 @@ using RecordSettings = Application::RecordSettings;
 
 constexpr double mebibyte = 1 << 20;
 
-/// How long the selected cameras can record into the memory; empty when that isn't known.
+/// Returns how long the selected cameras can record to memory, or an empty string if this isn't known.
 QString estimatedMemoryTime(const RecordSettings& settings) {
     if (!settings.UseMemoryRecording)
         return {};

@@ -25,7 +25,7 @@ QLineEdit* makeStepEdit(SettingsControls& controls) {
                      "this value to 1000/fps, where fps is the camera's frame rate.\nFor example, for a "
                      "camera of 30fps, you should set the value to 33.3333 ms.");
     auto* limits = new QDoubleValidator(0.001, 3600000, 1000, step);
-    // What it lets pass is what `toDouble` reads.
+    // Only accept numbers that `toDouble` can read.
     QLocale locale = QLocale::c();
     locale.setNumberOptions(QLocale::RejectGroupSeparator);
     limits->setLocale(locale);
@@ -35,7 +35,7 @@ QLineEdit* makeStepEdit(SettingsControls& controls) {
         step->setText(QString::number(settings.Review.StepInterval, 'f', 4));
     });
     QObject::connect(step, &QLineEdit::editingFinished, &controls, [=, &controls] {
-        // What is shown is rounded: only what was typed counts.
+        // The displayed number is rounded, so only use it if the user has typed it.
         if (step->isModified())
             controls.change(
                 [&](Settings& settings) { settings.Review.StepInterval = step->text().toDouble(); });

@@ -7,7 +7,7 @@ namespace Ostrel {
 class SettingsControls;
 struct WindowActions;
 
-// The tabs of the settings, each in a file of its own.
+// These functions create the tabs of the settings. Each is in its own file.
 
 QWidget* makeGeneralSettings(SettingsControls& controls);
 QWidget* makeRecordSettings(SettingsControls& controls);

@@ -17,7 +17,7 @@ namespace {
 using Settings = Application::Settings;
 using Common::Timestamp;
 
-/// Digits behind the second: those of a Julian date are parts of a day.
+/// Number of digits after the decimal point. They are fractions of a second or, for Julian dates, of a day.
 struct Precision {
     int maxDigits, defaultDigits;
 };
@@ -53,7 +53,7 @@ public:
     }
 };
 
-/// Shows the time in all formats as long as it is seen.
+/// Shows the current time in all formats while the widget is visible.
 class TimeSettingsWidget : public QWidget {
 public:
     explicit TimeSettingsWidget(SettingsControls& controls);

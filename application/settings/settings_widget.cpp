@@ -36,7 +36,8 @@ SettingsWidget::SettingsWidget(const WindowActions& actions) : m_impl(new Impl) 
 
     auto* defaults = new QPushButton("Restore Default Settings");
     defaults->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    // The focus comes here by itself, when a control that had it goes.
+    // Qt moves the focus to another widget when the focused control disappears. This must not be the reset
+    // button.
     defaults->setFocusPolicy(Qt::NoFocus);
     connect(defaults, &QPushButton::clicked, this, [&controls] {
         theApplication->restoreDefaultSettings();
@@ -56,7 +57,7 @@ void SettingsWidget::showReviewSettings() {
 
 void SettingsWidget::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
-    // Not when the desktop only brings the window back.
+    // Don't load the settings again when the desktop only restores the window.
     if (!event->spontaneous())
         m_impl->controls.load();
 }

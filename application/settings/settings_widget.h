@@ -8,8 +8,8 @@ namespace Ostrel {
 
 struct WindowActions;
 
-/// All settings of the application, on tabs, of which only those scroll that need it. Each change
-/// holds at once.
+/// All settings of the application, on tabs. Each tab scrolls only if necessary. Changes take effect
+/// immediately.
 class SettingsWidget : public QWidget {
     Q_OBJECT
 

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// What this program is, and the documents that come with it. Updates are offered where an
-/// updater lies beside the program.
+/// Shows information about the program, and the documents that come with it. If there is an updater next to
+/// the program, the dialog also offers updates.
 class AboutDialog : public QDialog {
     Q_OBJECT
 

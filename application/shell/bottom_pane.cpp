@@ -22,7 +22,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Raises what the user is to read.
+/// Runs `action`, and reports exceptions to the user.
 void run(void (*action)(OperationManager& operations)) {
     const WaitCursor wait;
     try {
@@ -47,7 +47,8 @@ struct BottomPane::Impl {
     RecordPage* recordPage = nullptr;
     ReviewPage* reviewPage = nullptr;
     bool arePicturesShown = true;
-    /// From its start until it is told to stop; then it may still be writing.
+    /// True from the start of a recording until it is stopped. Its last frames may still be written after
+    /// that.
     bool isRecording = false;
     Connections connections;
 
@@ -94,7 +95,7 @@ QWidget* BottomPane::Impl::buildButtons() {
     const auto add = [&](const QString& icon, const QString& toolTip, const QString& keys, bool checkable,
                          auto clicked) {
         auto* button = new PellixButton(icon, toolTip, 126, checkable);
-        // Held for a moment, "Pause" would go on and off.
+        // Otherwise, holding the keys down would toggle "Pause" repeatedly.
         addKeys(keys, &window, button)->setAutoRepeat(false);
         connect(button, &QPushButton::clicked, &pane, [this, clicked] {
             clicked();
@@ -123,7 +124,7 @@ void BottomPane::connectSignals() {
         return;
     const auto update = [this] { updateControls(); };
     const OperationManager* operations = theApplication->operationManager();
-    // Queued: once the call has returned that has brought it about, be it this pane's own.
+    // Queued, so that the call that caused the signal has returned. It may be a call by this pane itself.
     connections += connect(
         operations, &OperationManager::sigStartOperation, this,
         [this](Operation operation) { m_impl->onStartOperation(operation); }, Qt::QueuedConnection);
@@ -206,7 +207,7 @@ void BottomPane::Impl::showPerspective() {
 }
 
 void BottomPane::Impl::onStartOperation(Operation operation) {
-    // Once for each camera, and again when the next recording takes over from a running one.
+    // This is emitted once for each camera, and again when the next recording takes over from a running one.
     if (operation == Operation::Record) {
         isRecording = true;
         recordPage->recordingStarted(theApplication->operationManager()->recordingSupportsEventMarkers());

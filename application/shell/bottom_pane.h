@@ -9,8 +9,8 @@ namespace Ostrel {
 class FrameLocator;
 class VideoWindow;
 
-/// The strip along the bottom of the control window: records in the record perspective, reviews
-/// recordings in the other.
+/// The pane at the bottom of the control window. It records in the record perspective, and plays recordings
+/// in the review perspective.
 class BottomPane : public WindowPane {
     Q_OBJECT
 
@@ -21,9 +21,10 @@ public:
     void connectSignals();
     void disconnectSignals();
 
-    /// What can be clicked depends on the cameras shown and selected, and on what runs.
+    /// Enables the controls that can be used. This depends on the visible and selected cameras, and on what
+    /// is running.
     void updateControls();
-    /// The pictures are shown; without them there is nothing to record or to review.
+    /// Called when the pictures are shown or hidden. While they are hidden, the user can't record or review.
     void setVideoAreaVisible(bool visible);
     FrameLocator* frameLocator() const;
 

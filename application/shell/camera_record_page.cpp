@@ -15,7 +15,7 @@ namespace Ostrel {
 
 namespace {
 
-/// False when it fails, which the user is told.
+/// Runs `action`. If it throws, shows the error to the user and returns false.
 bool attempt(const std::function<void()>& action) {
     try {
         action();
@@ -40,7 +40,7 @@ CameraRecordPage::CameraRecordPage(std::function<QString()> wantedFilter)
     configureButton->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     connect(configureButton, &QPushButton::clicked, this, &CameraRecordPage::configure);
     connect(m_filters, QOverload<int>::of(&QComboBox::currentIndexChanged), this, [this, configureButton] {
-        // Settings of one filter are nothing to another.
+        // A configuration can only be used for the filter that it was made with.
         m_config.reset();
         configureButton->setEnabled(!m_filters->currentData().toString().isEmpty());
     });

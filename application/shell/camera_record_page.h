@@ -13,17 +13,17 @@ class QLineEdit;
 
 namespace Ostrel {
 
-/// The new camera wizard's page about how the camera is recorded: compressed by which filter,
-/// and with which frames left out.
+/// The page of the new camera wizard that sets how the camera is recorded: which filter compresses its
+/// frames, and how many frames are skipped.
 class CameraRecordPage : public QWizardPage {
     Q_OBJECT
 
 public:
-    /// Asks for the filter that the camera's driver wants.
+    /// `wantedFilter` returns the compression filter that the camera's driver prefers.
     explicit CameraRecordPage(std::function<QString()> wantedFilter);
     ~CameraRecordPage() override;
 
-    /// Null for no compression.
+    /// Null if the user chose no compression.
     const CompressionFilter* filter() const { return m_filter.get(); }
     int frameSkip() const;
 
@@ -31,15 +31,15 @@ public:
     bool validatePage() override;
 
 private:
-    /// The chosen one; null for no compression.
+    /// Creates the selected filter. Returns null for no compression.
     std::unique_ptr<CompressionFilter> openFilter() const;
     void configure();
 
     const std::function<QString()> m_wantedFilter;
-    /// Labels, with the filters' modules as data.
+    /// The names of the filters, with their modules as data.
     QComboBox* const m_filters;
     QLineEdit* const m_frameSkip;
-    /// As the user has configured the filter; empty before.
+    /// The user's configuration of the selected filter. Null if it hasn't been configured.
     Common::BufferHandle m_config;
     std::unique_ptr<CompressionFilter> m_filter;
 };

@@ -55,7 +55,8 @@ void CameraTypePage::initializePage() {
     emit completeChanged();
 }
 
-/// In alphabetical order; the same model of another module comes after.
+/// Adds the driver's models in alphabetical order. If the list already contains a model with the same name,
+/// the new one comes after it.
 void CameraTypePage::addModels(const QString& module) {
     for (const QString& model : Application::driverModels(module)) {
         int index = 0;
@@ -79,14 +80,14 @@ bool CameraTypePage::validatePage() {
         openDriver(module, model);
         isOpened = true;
     } catch (const DeviceNotCreated&) {
-        // The user knows.
+        // The user has canceled, or the driver has already shown the reason.
     } catch (...) {
         problem = QString::fromStdString(Common::currentExceptionText());
     }
     wizard()->setEnabled(true);
     if (isOpened)
         return true;
-    // It went to "Back" meanwhile.
+    // While the wizard was disabled, the focus moved to "Back".
     m_models->setFocus();
     if (!problem.isEmpty())
         Questions::instance().complain(QCoreApplication::applicationName(),
@@ -96,7 +97,7 @@ bool CameraTypePage::validatePage() {
 
 void CameraTypePage::openDriver(const QString& module, const QString& model) {
     const WaitCursor wait;
-    // Of an earlier visit to this page, with the same index.
+    // Close the driver from an earlier visit to this page first, because it has the same index.
     m_device.reset();
     m_device = std::make_unique<StreamingDevice>(m_cameraName(), module, nullptr,
                                                  theApplication->cameraManager()->freeDeviceIndex(), model,

@@ -10,8 +10,8 @@ class StreamingDevice;
 
 namespace Ostrel {
 
-/// The new camera wizard's page with the models that the installed drivers know. Leaving it
-/// opens the driver.
+/// The page of the new camera wizard that lists the camera models supported by the installed drivers. When
+/// the user continues, the page opens the driver of the selected model.
 class CameraTypePage : public QWizardPage {
     Q_OBJECT
 
@@ -19,7 +19,7 @@ public:
     explicit CameraTypePage(std::function<QString()> cameraName);
     ~CameraTypePage() override;
 
-    /// The driver that was opened, for the caller to keep or close; null before.
+    /// The opened driver, which the caller may take. Null if none has been opened yet.
     std::unique_ptr<StreamingDevice>& device() { return m_device; }
 
     void initializePage() override;
@@ -31,7 +31,7 @@ private:
     void openDriver(const QString& module, const QString& model);
 
     const std::function<QString()> m_cameraName;
-    /// Models, with their modules as data.
+    /// The names of the models, with their drivers' modules as data.
     QComboBox* const m_models;
     std::unique_ptr<StreamingDevice> m_device;
 };

@@ -12,7 +12,7 @@ namespace Ostrel {
 
 namespace {
 QPointer<OverviewWizard> overviewWizard;
-/// Since the tour was opened.
+/// True if the wizard has been shown since the overview was opened.
 bool newCameraWizardShown = false;
 } // namespace
 
@@ -30,7 +30,8 @@ void showOverviewWizard(bool atStartup) {
     newCameraWizardShown = false;
     overviewWizard = new OverviewWizard;
     if (atStartup)
-        // Later, when it has gone: the next wizard doesn't return until it is done.
+        // Offer the camera from the event loop, after the overview has closed, because the next wizard
+        // doesn't return until the user closes it.
         QObject::connect(
             overviewWizard, &QWizard::finished, theApplication->windowManager(),
             [] {

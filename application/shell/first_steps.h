@@ -1,16 +1,18 @@
 #pragma once
 
-// What greets a new user: a tour of the program, then the wizard for a first camera.
+// What a new user sees first: an overview of the program, and then the wizard for a first camera.
 
 namespace Ostrel {
 
-/// At start-up the tour opens for new users only, and for those who want it each time.
+/// Shows the overview. When the program starts, it is shown only to new users, and to those who want to see
+/// it each time.
 void showOverviewWizard(bool atStartup);
 bool isOverviewWizardOpen();
-/// The user has seen the camera wizard beside the tour: it isn't offered again after it.
+/// Called when the user has seen the wizard for a new camera. If the overview is open at that time, the
+/// wizard won't be offered again after it.
 void setNewCameraWizardShown();
 
-/// For those who have no camera, unless they don't want it.
+/// Shows the wizard for a new camera if there is no camera yet, unless the user has disabled this.
 void offerFirstCamera();
 
 } // namespace Ostrel

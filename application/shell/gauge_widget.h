@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// A half dial with a needle for the value and a grey one for the limit.
+/// A semicircular gauge with a needle for the value and a gray one for the limit.
 class GaugeWidget : public QWidget {
 public:
     GaugeWidget(int height, const QString& title, double minimum, double maximum, double limit,

@@ -19,7 +19,7 @@ GenericFileFilterDialog::GenericFileFilterDialog(QWidget* parent, QWidget* setti
         buttons->addWidget(button);
         return button;
     };
-    // Else the Return key presses the first button of the settings.
+    // Otherwise, pressing Enter would click the first button of the settings.
     add("OK", &QDialog::accept)->setDefault(true);
     add("Cancel", &QDialog::reject);
     exec();

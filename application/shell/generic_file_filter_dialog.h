@@ -4,12 +4,12 @@
 
 namespace Ostrel {
 
-/// Shows a file format's settings, whose widget it takes over, until "OK" or "Cancel".
+/// Shows a file format's settings with the buttons "OK" and "Cancel". Takes ownership of `settings`.
 class GenericFileFilterDialog : public QDialog {
     Q_OBJECT
 
 public:
-    /// Runs until it is closed.
+    /// Returns when the dialog is closed.
     GenericFileFilterDialog(QWidget* parent, QWidget* settings);
 
     bool wasAccepted() const;

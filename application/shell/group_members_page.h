@@ -10,7 +10,7 @@ class QListWidget;
 
 namespace Ostrel {
 
-/// The new camera group wizard's page with two lists: the cameras in the group and the others.
+/// The page of the new camera group wizard with two lists: the cameras in the group, and all others.
 class GroupMembersPage : public QWizardPage {
     Q_OBJECT
 

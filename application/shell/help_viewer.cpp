@@ -28,8 +28,8 @@ void logForDevelopers(const QString& text) {
         Common::report(Common::Log::Information, text.toStdString());
 }
 
-/// The viewer works with a copy of the collection, which knows the pages by their place at that time: it
-/// would be empty once the program's folder has moved.
+/// Deletes the viewer's own copy of the help collection if it is outdated. The copy contains the paths of the
+/// pages, so the help would be empty after the program's folder was moved.
 void removeOutdatedCopy(const QString& collectionFile) {
     const QString copy = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/Ostrel/" +
                          QFileInfo(collectionFile).fileName();

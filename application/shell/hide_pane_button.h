@@ -7,7 +7,7 @@
 
 namespace Ostrel {
 
-/// Both pages of the bottom pane have one.
+/// The button that hides the bottom pane. Both pages of the pane have one.
 class HidePaneButton : public QPushButton {
 public:
     explicit HidePaneButton(VideoWindow* window) : QPushButton(loadIcon("down_arrow.ico"), {}) {

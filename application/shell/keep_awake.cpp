@@ -11,15 +11,17 @@ namespace Ostrel {
 
 namespace {
 
-/// Desktops forget the wish with the connection that it came by, also when the program dies. It is made
-/// ahead: whoever connects waits for the bus, and a recording would lack its beginning.
+/// A separate D-Bus connection for the requests. Desktops drop a request when its connection is closed, even
+/// if the program has crashed. The connection is opened in advance, because connecting waits for the bus, and
+/// a recording would miss its first frames.
 constexpr char connectionName[] = "Ostrel keeps awake";
 
 void connectToBus() {
     QDBusConnection::connectToBus(QDBusConnection::SessionBus, connectionName);
 }
 
-/// Nobody waits for the answers. A desktop knows one of the two.
+/// Requests that the desktop doesn't suspend the computer. A desktop has one of the two services. Doesn't
+/// wait for their replies.
 void inhibitSuspend() {
     const QString program = QCoreApplication::applicationName(), reason = "Recording or exporting";
     constexpr uint noWindow = 0, suspending = 4;

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// Keeps the desktop from suspending the computer while something is recorded or exported, as nobody may
-/// touch the mouse for hours. Made once the managers are there.
+/// Keeps the desktop from suspending the computer during a recording or export, because the user may not
+/// touch the mouse for hours. Must be created after the managers.
 class KeepAwake : public QObject {
 public:
     KeepAwake();

@@ -38,28 +38,28 @@ struct LeftPane::Impl {
     VideoWindow& window;
 
     Page page = Cameras;
-    /// The one last shown in the other perspective.
+    /// The page that was last shown in the other perspective.
     Page otherPage = Cameras;
-    /// While the perspective changes.
+    /// True while the perspective is changing.
     bool isBusy = false;
 
     ToolBar* toolBar = new ToolBar;
     QStackedWidget* pages = new QStackedWidget;
-    // Made when they are first shown.
+    // Created when they are first shown.
     CameraArea* cameraArea = nullptr;
     WindowSettingsPage* settingsPage = nullptr;
     ExportWidget* exportPage = nullptr;
     QAction* showCameras = nullptr;
     QAction* showSettings = nullptr;
 
-    // In the control window only
+    // Only in the control window
     QWidget* perspectives = nullptr;
     QPushButton* record = nullptr;
     QPushButton* review = nullptr;
     QAction* showExport = nullptr;
     QMenu* windowsMenu = nullptr;
     QAction* windows = nullptr;
-    /// New camera, delete, new group.
+    /// The actions for creating and deleting cameras and for creating groups.
     std::vector<QAction*> cameraActions;
 
     Connections connections;
@@ -115,7 +115,7 @@ void LeftPane::Impl::buildPerspectives() {
         font.setPointSize(16);
         button->setFont(font);
         button->setIconSize({24, 24});
-        // Arrow keys step through the recording.
+        // The arrow keys are for stepping through the recording.
         button->setFocusPolicy(Qt::NoFocus);
         button->setToolTip(toolTip);
         QShortcut* shortcut = addKeys(keys, &window, button);
@@ -231,7 +231,7 @@ void LeftPane::Impl::showPage(Page newPage) {
         showCameras->setChecked(true);
         pages->setCurrentWidget(cameraArea);
     }
-    // Only the page that is shown needs its width.
+    // Only the visible page determines the width of the pane.
     for (int i = 0; i < pages->count(); ++i)
         pages->widget(i)->setSizePolicy(i == pages->currentIndex() ? QSizePolicy::Preferred
                                                                    : QSizePolicy::Ignored,
@@ -289,7 +289,7 @@ void LeftPane::Impl::setPerspective(Application::Perspective perspective) {
     theApplication->setPerspective(perspective, false);
     isBusy = false;
     refreshButtons();
-    // The user may have kept the recording in memory, and with it the perspective.
+    // If the user decided to keep the recording in memory, the perspective hasn't changed.
     (theApplication->isRecordPerspective() ? record : review)->setChecked(true);
 }
 
@@ -313,7 +313,7 @@ void LeftPane::Impl::addDisplayWindow() {
 }
 
 void LeftPane::Impl::addCamera() {
-    // All: the wizard may look for the new one among them.
+    // Suspend all cameras, because the wizard may search for the new one among them.
     const std::shared_ptr<void> suspension = theApplication->operationManager()->suspendAcquisition({0});
     if (NewCameraWizard(false).exec() != 0)
         showPage(Cameras);

@@ -8,15 +8,15 @@ namespace Ostrel {
 
 class VideoWindow;
 
-/// The pages at the left of a video window: its cameras, its settings, and in the control
-/// window the export. There it also switches the perspective, and makes and deletes cameras.
+/// The pages on the left side of a video window: its cameras, its settings and, in the control window, the
+/// export. There, the pane also switches the perspective, and creates and deletes cameras.
 class LeftPane : public WindowPane {
     Q_OBJECT
 
 public:
     enum Page : int { Cameras = 0, Settings = 1, Export = 2 };
 
-    /// Opens with the cameras.
+    /// Shows the cameras first.
     explicit LeftPane(VideoWindow* window);
     ~LeftPane() override;
 

@@ -25,7 +25,8 @@ namespace {
 
 QWidget* parentWindow() {
     QWidget* window = QApplication::activeModalWidget();
-    // Progress ends by itself, and would take a box along that is still open.
+    // Don't use a progress dialog as the parent: it closes by itself, and would also close a message box that
+    // is still open.
     while (qobject_cast<QProgressDialog*>(window))
         window = window->parentWidget();
     if (window)
@@ -35,7 +36,7 @@ QWidget* parentWindow() {
 }
 
 QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton defaultButton) {
-    // File names may look like markup.
+    // File names can look like HTML.
     box.setTextFormat(Qt::PlainText);
     box.setWindowModality(Qt::WindowModal);
     box.setDefaultButton(defaultButton);
@@ -102,7 +103,7 @@ Questions::Overwrite MessageBoxes::overwrite(const QString& path) {
     for (const auto& answer : answers)
         if (answer.button == chosen)
             return answer.meaning;
-    // The program ends, and the box with it.
+    // The program is exiting and has closed the message box.
     return Overwrite::Cancel;
 }
 
@@ -132,7 +133,8 @@ std::optional<QString> MessageBoxes::enterText(const QString& title, const QStri
 }
 
 QString MessageBoxes::chooseFolder(const QString& title, const QString& startFolder) {
-    // The dialog itself asks the drive of the folder that it begins with.
+    // The dialog accesses the drive of its start folder. If this drive doesn't respond, start in the home
+    // folder.
     const auto isThere = Common::runInBackground([startFolder] { return QFileInfo::exists(startFolder); });
     const bool hasResponded = isThere.wait_for(std::chrono::milliseconds(300)) == std::future_status::ready;
     return QFileDialog::getExistingDirectory(parentWindow(), title,

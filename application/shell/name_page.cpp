@@ -23,7 +23,7 @@ NamePage::NamePage(const Texts& texts, std::function<QString()> propose,
     layout->addWidget(m_edit);
     layout->addWidget(m_message);
     connect(m_edit, &QLineEdit::textChanged, this, [this](const QString& name) {
-        // While it is empty, what was said of the last one stays.
+        // While the field is empty, keep showing the error for the previous name.
         if (!name.isEmpty())
             m_message->setError(validationError());
         emit completeChanged();
@@ -36,7 +36,7 @@ QString NamePage::name() const {
 
 void NamePage::initializePage() {
     m_edit->setText(m_propose());
-    // Typing replaces it.
+    // Typing replaces the proposed name.
     m_edit->selectAll();
 }
 

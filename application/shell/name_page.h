@@ -10,8 +10,8 @@ namespace Ostrel {
 
 class ValidationErrorLabel;
 
-/// A wizard's page that asks for the name of a camera or a group, and tells what is wrong
-/// with it.
+/// A page of a wizard on which the user enters the name of a camera or a group. It shows why a name is
+/// invalid.
 class NamePage : public QWizardPage {
     Q_OBJECT
 
@@ -22,7 +22,7 @@ public:
         QString toolTip;
         QString isTaken;
     };
-    /// The proposal is asked for each time the user comes from the page before.
+    /// `propose` returns the initial name. It is called each time the user comes from the previous page.
     NamePage(const Texts& texts, std::function<QString()> propose,
              std::function<bool(const QString&)> isTaken);
 
@@ -32,7 +32,7 @@ public:
     bool isComplete() const override;
 
 private:
-    /// Empty for a good name.
+    /// Returns why the name is invalid, or an empty string if it is valid.
     QString validationError() const;
 
     const QString m_takenText;

@@ -6,14 +6,14 @@ namespace Ostrel {
 
 class VideoWindow;
 
-/// Guides the user to a new camera group, which starts with the window's selected cameras.
-/// Made for one run.
+/// Guides the user through creating a camera group, which initially contains the window's selected cameras.
+/// Each object can be used only once.
 class NewCameraGroupWizard {
 public:
     explicit NewCameraGroupWizard(VideoWindow* window);
     ~NewCameraGroupWizard();
 
-    /// Whether a group was made.
+    /// Returns true if a group was created.
     bool exec();
 
 private:

@@ -96,7 +96,8 @@ CameraKey NewCameraWizard::exec() {
         return 0;
     const WaitCursor wait;
     const Camera::Settings settings = m_wizard->cameraSettings();
-    // The camera opens the driver anew, and some can be opened only once.
+    // Close the driver first, because the new camera opens it again, and some cameras can be opened only
+    // once.
     m_wizard->closeDriver();
     return theApplication->cameraManager()->addCamera(settings);
 }

@@ -6,14 +6,14 @@
 
 namespace Ostrel {
 
-/// Guides the user to a new camera: its name, model and compression. Made for one run, over
-/// the control window.
+/// Guides the user through creating a camera: its name, model and compression. The wizard opens over the
+/// control window. Each object can be used only once.
 class NewCameraWizard {
 public:
     explicit NewCameraWizard(bool startedAtStartup);
     ~NewCameraWizard();
 
-    /// The new camera; 0 when there is none.
+    /// Returns the new camera, or 0 if none was created.
     CameraKey exec();
 
 private:

@@ -10,7 +10,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Whether the window stays on top of dialogs, where it would hide them.
+/// Returns true if the window stays on top of dialogs and could cover them.
 bool isInTheWay(const QObject* window) {
     return qobject_cast<const SplashScreen*>(window) || qobject_cast<const OverviewWizard*>(window);
 }
@@ -27,7 +27,7 @@ OpenDialogs::~OpenDialogs() {
 }
 
 bool OpenDialogs::eventFilter(QObject* object, QEvent* event) {
-    // A dialog that was only minimised is open all the time.
+    // Ignore spontaneous events: a minimized dialog is still open.
     if (event->type() == QEvent::Show && !event->spontaneous() && qobject_cast<QDialog*>(object) &&
         !isInTheWay(object))
         open(object);

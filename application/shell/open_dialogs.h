@@ -25,9 +25,9 @@ private:
     void open(QObject* dialog);
     void close(QObject* dialog);
 
-    /// Windows, for the dialogs.
+    /// The windows that are hidden while dialogs are open.
     std::vector<QPointer<QWidget>> m_hidden;
-    /// With whether the cursor was changed for it.
+    /// The open dialogs, and whether the cursor was changed for each of them.
     std::map<QObject*, bool> m_dialogs;
 };
 

@@ -13,11 +13,11 @@ namespace Ostrel {
 
 namespace {
 
-/// A page of the tour; what it leaves out is as on most of them.
+/// One page of the overview. The defaults are those of most pages.
 struct Page {
     const char* title;
     const char* text;
-    /// None: the text has the whole page.
+    /// If this is null, the text fills the page.
     const char* animation = nullptr;
     int textHeight = 110;
     const char* ground = "";
@@ -95,7 +95,7 @@ constexpr Page pages[] = {
     },
 };
 
-/// Takes the room that the page has left, up to its own size.
+/// An animation that fills the remaining space of the page, but is never enlarged.
 class Animation : public QLabel {
 public:
     explicit Animation(const QString& file) : m_movie(file) {
@@ -129,7 +129,7 @@ protected:
         if (m_animation)
             m_animation->movie().start();
     }
-    /// It begins anew the next time.
+    /// Stops the animation. It starts from the beginning when the page is shown again.
     void hideEvent(QHideEvent* event) override {
         QWizardPage::hideEvent(event);
         if (m_animation)
@@ -140,7 +140,7 @@ private:
     Animation* m_animation = nullptr;
 };
 
-/// A text would show an icon's smallest picture.
+/// Adds the icons in `text` to the document. Otherwise the text would show the smallest image of each icon.
 void addIcons(QTextDocument& document, const QString& text) {
     static const QRegularExpression icon("src=\":([^\"]*\\.ico)\"");
     for (auto found = icon.globalMatch(text); found.hasNext();) {
@@ -183,8 +183,8 @@ OverviewWizard::OverviewWizard() : WizardWindow("Ostrel Overview") {
     for (const Page& page : pages)
         addPage(
             new GenericPage(page, QString("Page %1 of %2").arg(pageIds().size() + 1).arg(std::size(pages))));
-    // One size for all pages, so that "Next" stays under the mouse; at the right, as most pages tell of
-    // what is on the left.
+    // All pages have the same size, so that "Next" stays under the mouse. The overview is on the right of the
+    // screen, because most pages are about what is on the left.
     const QRect screen = parentWidget()->screen()->availableGeometry();
     constexpr QSize frame(10, 40);
     resize(QSize(700, 720).boundedTo(screen.size() - frame));

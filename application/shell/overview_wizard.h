@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// A tour of the program, beside which everything can be tried out: it stays on top, and
-/// `OpenDialogs` hides it where it would be in the way.
+/// An overview of the program. The user can try everything while it is open: it stays on top of the other
+/// windows, and `OpenDialogs` hides it while it could cover a dialog.
 class OverviewWizard : public WizardWindow {
     Q_OBJECT
 

@@ -6,12 +6,12 @@
 
 namespace Ostrel {
 
-/// A strip with a name that stands where a hidden pane was; a click brings the pane back.
+/// A strip with the name of a hidden pane. Clicking it shows the pane again.
 class PaneBanner : public QWidget {
     Q_OBJECT
 
 public:
-    /// A vertical one is read upward.
+    /// The text of a vertical banner reads upward.
     PaneBanner(Qt::Orientation orientation, const QString& name, const QString& toolTip,
                std::function<void()> showPane);
 

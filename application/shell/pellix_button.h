@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// A large square button that shows an icon only.
+/// A large square button that only shows an icon.
 class PellixButton : public QPushButton {
 public:
     PellixButton(const QString& iconFile, const QString& toolTip, int size, bool checkable);

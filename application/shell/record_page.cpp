@@ -64,7 +64,7 @@ RecordPage::RecordPage(VideoWindow* window) {
     m_addEvent->hide();
     m_eventCount->hide();
 
-    // Else the elapsed time would now and then skip a second.
+    // With a less precise timer, the elapsed time would sometimes skip a second.
     m_everySecond.setTimerType(Qt::PreciseTimer);
     m_everySecond.setInterval(1000);
     connect(&m_everySecond, &QTimer::timeout, this, [this] {
@@ -160,7 +160,8 @@ void RecordPage::refresh() {
         m_remaining->clear();
 }
 
-/// Of the first format's folder. One that can't be asked changes nothing.
+/// Updates the free space on the drive of the first format's folder. If the drive can't be queried, nothing
+/// changes.
 void RecordPage::sampleDrive() {
     const QVector<FileSink::Settings> formats = theApplication->recordSettings().FileSinkSettings;
     if (formats.isEmpty())
@@ -179,7 +180,7 @@ void RecordPage::sampleDrive() {
                                        maxFileSize};
         });
     }
-    // A busy network drive takes longer: then the answer counts a second later.
+    // A busy network drive takes longer. Its response is then used a second later.
     if (m_driveSample.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
         return;
     const DriveSample drive = m_driveSample.get();

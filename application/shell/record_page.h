@@ -20,23 +20,24 @@ class StorageMeter;
 class TimeClock;
 class VideoWindow;
 
-/// The bottom pane's page beside the recording buttons: how full drive and memory are, and how
-/// the recording goes.
+/// The bottom pane's page for recording. It shows how full the drive and the memory are, and the progress of
+/// the recording.
 class RecordPage : public QWidget {
     Q_OBJECT
 
 public:
     explicit RecordPage(VideoWindow* window);
 
-    /// Drive and memory are looked at every second.
+    /// While `watching` is true, drive and memory are checked every second.
     void setWatching(bool watching);
     void applySettings(const Application::Settings& settings);
 
     void recordingStarted(bool supportsEvents);
-    /// No frame is added any more. The clocks stand still while the last ones are written.
+    /// Called when the recording doesn't accept frames any more. The clocks stop while its last frames are
+    /// written.
     void recordingStops();
     void recordingStopped();
-    /// How many cameras do so; none of either: nothing is recorded.
+    /// Shows how many cameras are recording and how many are paused. If both are 0, there is no recording.
     void showState(int recording, int paused);
     void showEventCount(int count);
     bool canAddEvent() const;
@@ -65,7 +66,7 @@ private:
     QTimer m_everySecond;
     Common::Stopwatch m_recordingTime;
     RemainingTime m_remainingTime;
-    /// The folder by which the drive is asked, and the answer that it owes.
+    /// The folder whose drive is queried, and the pending response.
     QString m_sampledFolder;
     std::future<DriveSample> m_driveSample;
 };

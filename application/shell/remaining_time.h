@@ -7,23 +7,24 @@
 
 namespace Ostrel {
 
-/// How long a drive has room for the recording that runs, at the rate at which it has filled
-/// up since the recording began.
+/// Estimates how long the drive has space for the current recording, using the rate at which it has filled up
+/// since the recording began.
 class RemainingTime {
 public:
-    /// The computer's own may be set while a recording runs.
+    /// A steady clock, because the system time may be changed during a recording.
     using Clock = std::chrono::steady_clock;
 
-    /// A new recording.
+    /// Called when a recording begins.
     void begin() { m_consumed = m_seconds = 0; }
 
-    /// Of the space that is available, and of the largest file, the recording leaves so much free.
+    /// `minFreeSpace` is the part of both the available space and the largest possible file that the
+    /// recording leaves unused.
     void addSample(std::uint64_t available, std::uint64_t minFreeSpace, Clock::time_point now,
                    std::uint64_t maxFileSize = std::numeric_limits<std::int64_t>::max()) {
         available -= std::min(available, minFreeSpace);
         m_usableFileSize = double(maxFileSize - std::min(maxFileSize, minFreeSpace));
         if (m_time != Clock::time_point() && now > m_time) {
-            // It grows when another program makes room.
+            // The available space can also increase, because another program frees some.
             m_consumed += double(m_available) - double(available);
             m_seconds += std::chrono::duration<double>(now - m_time).count();
         }
@@ -31,7 +32,7 @@ public:
         m_time = now;
     }
 
-    /// In seconds; nothing while the drive doesn't fill up.
+    /// Returns the remaining time in seconds, or nothing if the drive isn't filling up.
     std::optional<std::uint64_t> seconds() const {
         if (m_consumed <= 0 || m_seconds <= 0)
             return {};

@@ -87,7 +87,7 @@ void ReviewPage::deleteRecording() {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     const RecordingKey key = recordings.activeRecordingKey();
     if (key == MEMORY_RECORDING_KEY) {
-        // It asks itself.
+        // This function asks the user itself.
         recordings.closeMemoryRecording();
         return;
     }

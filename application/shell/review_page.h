@@ -14,8 +14,8 @@ class RecordingComboBox;
 class ToolBar;
 class VideoWindow;
 
-/// The bottom pane's page beside the review buttons: which recording is played, and how, above
-/// its time line.
+/// The bottom pane's page for reviewing. The user selects a recording and how it is played. The time line is
+/// below.
 class ReviewPage : public QWidget {
     Q_OBJECT
 
@@ -23,7 +23,7 @@ public:
     explicit ReviewPage(VideoWindow* window);
 
     FrameLocator* frameLocator() const { return m_frameLocator; }
-    /// The pictures are shown and no export needs the recording.
+    /// `isUsable` is true if the pictures are shown and no export needs the recording.
     void updateControls(bool isUsable);
     void applySettings(const Application::ReviewSettings& settings);
 

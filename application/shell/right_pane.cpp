@@ -33,14 +33,14 @@ struct RightPane::Impl {
     RightPane& pane;
     VideoWindow& window;
     QStackedWidget* pages = new QStackedWidget;
-    // Made when they are first shown.
+    // Created when they are first shown.
     VideoArea* videoArea = nullptr;
     SettingsViewer* settingsViewer = nullptr;
     CommonQt::LogViewer* logViewer = nullptr;
     RecordingsWidget* recordingsPage = nullptr;
     BenchmarkWidget* benchmarkPage = nullptr;
 
-    // In the control window only
+    // Only in the control window
     StatusToolBar* toolBar = nullptr;
     QAction* showVideo = nullptr;
     QAction* showSettings = nullptr;
@@ -109,7 +109,7 @@ void RightPane::Impl::buildToolBar() {
                  [this] { AboutDialog(&window).exec(); });
     const auto quit = [] { theApplication->windowManager()->closeAllWindows(); };
     toolBar->add("Quit " + program, "quit.ico", "Quit " + program, &pane, quit);
-    // Once the window has refused to close.
+    // Queued, so that the window has rejected the close event first.
     connect(&window, &VideoWindow::sigRequestQuit, &pane, quit, Qt::QueuedConnection);
 }
 
@@ -135,7 +135,7 @@ void RightPane::disconnectSignals() {
 }
 
 void RightPane::setPage(Page page) {
-    // There the others would have no way back.
+    // End full screen, because it hides the tool bar, and the user couldn't leave the other pages.
     if (page != Video)
         m_impl->window.cameras()->setFullScreen(0);
     m_impl->window.cameras()->setCameraVisible(0, page == Video);
@@ -231,7 +231,8 @@ void RightPane::Impl::onBenchmarkClicked() {
         pane.setPage(Benchmark);
         return;
     }
-    // The user keeps the recording in memory open: the page stays, and so does its button.
+    // The user decided to keep the recording in memory open, so the page doesn't change. Select its button
+    // again.
     const std::pair<QWidget*, QAction*> buttons[] = {{videoArea, showVideo},
                                                      {settingsViewer, showSettings},
                                                      {logViewer, showLog},
@@ -241,7 +242,7 @@ void RightPane::Impl::onBenchmarkClicked() {
             action->setChecked(true);
 }
 
-/// Where recordings can change, nothing may run that needs them.
+/// Disables the pages on which recordings can be changed while an operation needs them.
 void RightPane::Impl::onOperation() {
     const OperationManager& operations = *theApplication->operationManager();
     const bool isFree =

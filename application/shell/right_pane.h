@@ -10,26 +10,26 @@ class SettingsViewer;
 class VideoArea;
 class VideoWindow;
 
-/// The pages of a video window's larger side. Those beside the pictures, and the tool bar that
-/// chooses among them, are there in the control window only.
+/// The pages on the right side of a video window. Only the control window has other pages than the pictures,
+/// and the tool bar that selects them.
 class RightPane : public WindowPane {
     Q_OBJECT
 
 public:
     enum Page : int { Video = 0, ApplicationSettings = 1, Log = 2, Recordings = 3, Benchmark = 4 };
 
-    /// Opens with the pictures.
+    /// Shows the pictures first.
     explicit RightPane(VideoWindow* window);
     ~RightPane() override;
 
     void connectSignals();
     void disconnectSignals();
 
-    /// The left pane is enabled beside the pictures only.
+    /// Shows a page. The left pane is only enabled while the pictures are shown.
     void setPage(Page page);
     void setToolBarVisible(bool visible);
     VideoArea* videoArea() const;
-    /// Null until its page was first shown.
+    /// Null until the settings are first shown.
     SettingsViewer* settingsViewer() const;
 
 private:

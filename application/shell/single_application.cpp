@@ -24,12 +24,12 @@ namespace Ostrel {
 
 namespace {
 
-/// The socket of the program that uses this configuration folder. In the user's own folder, which nobody
-/// cleans and where no other user can be first.
+/// Returns the path of the socket that belongs to the primary process of this configuration folder. It is in
+/// the user's runtime folder, where no cleanup deletes it and no other user can create it first.
 QString serverPath() {
     const QByteArray folder = Application::directory(Application::Config).toUtf8();
     QString runtimeFolder = "/run/user/" + QString::number(::getuid());
-    // Services and "su -" aren't told of it.
+    // Services and "su -" don't set this variable.
     if (!qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR") || !QFileInfo(runtimeFolder).isWritable())
         runtimeFolder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
     return runtimeFolder + "/ostrel-" +
@@ -41,7 +41,8 @@ QString serverPath() {
 struct SingleApplication::Impl {
     ~Impl() { ::close(lock); }
 
-    /// Held for the program's life. The system takes it back however that ends, so no dead program has it.
+    /// Held until the process ends. The system releases the lock regardless of how this happens, so a process
+    /// that has crashed never keeps it.
     int lock = -1;
     bool isPrimary = false;
     QLocalServer server;
@@ -76,10 +77,11 @@ bool SingleApplication::isRunning() {
 }
 
 bool SingleApplication::Impl::takeLock() {
-    // Beside the server's own file: other computers may have the same home.
+    // The lock file is next to the socket, not in the home folder, because several computers can share a home
+    // folder.
     if (lock < 0)
         lock = ::open(QFile::encodeName(serverPath() + ".lock"), O_RDONLY | O_CREAT | O_CLOEXEC, 0600);
-    // Where nothing can be locked, nobody is kept out.
+    // If locking isn't possible, the program can always start.
     return ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
@@ -102,7 +104,7 @@ void SingleApplication::Impl::listen(SingleApplication& application) {
                 stream >> message;
                 if (!stream.commitTransaction())
                     return;
-                // That it is closed tells the sender that the message was taken.
+                // Closing the connection confirms to the sender that the message was received.
                 sender->disconnectFromServer();
                 emit application.messageReceived(message);
             };
@@ -158,7 +160,7 @@ bool SingleApplication::notify(QObject* receiver, QEvent* event) {
         return false;
     }
     Common::report(Common::Log::Error, "Unhandled exception: " + text.toStdString());
-    // What fails again while the message is there needs no other one.
+    // If there are more exceptions while the message is shown, don't open another one.
     if (std::exchange(m_impl->hasFailed, true))
         return false;
     complain("An unhandled software exception has occurred!\n\n  Error: " + text + "\n" + location +

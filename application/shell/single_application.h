@@ -6,9 +6,10 @@
 
 namespace Ostrel {
 
-/// The program's Qt application. One process for each configuration folder is the running one;
-/// others can send it a message, upon which its activation window comes to the front.
-/// An exception that an event handler lets through ends the program with a message.
+/// The program's Qt application. For each configuration folder, one process is the primary one. Other
+/// processes can send it a message, which brings its activation window to the front.
+///
+/// If an event handler throws an exception, the program shows a message and exits.
 class SingleApplication : public QApplication {
     Q_OBJECT
 
@@ -16,18 +17,20 @@ public:
     SingleApplication(int& argc, char** argv);
     ~SingleApplication() override;
 
-    /// Whether another process is the running one. When none is, this one becomes it.
+    /// Returns true if another process is the primary one. Otherwise this process becomes it.
     bool isRunning();
-    /// To the running one; false when it doesn't take it in time.
+    /// Sends a message to the primary process. Returns false if it isn't received within `timeout`
+    /// milliseconds.
     bool sendMessage(const QString& message, int timeout = 5000);
 
     void setActivationWindow(QWidget* window);
     QWidget* activationWindow() const;
 
-    /// In a box of its own, for what ends the program.
+    /// Shows an error that ends the program. Uses its own message box instead of `Questions`.
     static void complain(const QString& text);
 
-    /// An exception was let through, maybe before `exec`, which then must not begin.
+    /// Returns true if an event handler has thrown an exception. This can happen before `exec` is called,
+    /// which must not be called then.
     bool hasFailed() const;
     bool notify(QObject* receiver, QEvent* event) override;
 

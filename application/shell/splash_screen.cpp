@@ -10,7 +10,7 @@
 namespace Ostrel {
 
 SplashScreen::SplashScreen()
-    // An icon knows the screen's pixels.
+    // QIcon takes the resolution of the screen into account.
     : QSplashScreen(QIcon(":/images/graphics/splash.png").pixmap(560, 340), Qt::WindowStaysOnTopHint),
       m_lines{QString("%1 © %2 %3 All rights reserved.")
                   .arg(QCoreApplication::applicationName())

@@ -5,24 +5,23 @@
 
 namespace Ostrel {
 
-/// The product's picture with the current step of the start-up. It stays for 3 seconds at
-/// least.
+/// Shows the product's picture and the current step of the start-up. It stays visible for at least 3 seconds.
 class SplashScreen : public QSplashScreen {
     Q_OBJECT
 
 public:
     SplashScreen();
 
-    /// The next message waits until this one was there for so many seconds.
+    /// Shows `message`. The next message waits until this one has been visible for `minimumSeconds`.
     void showStep(const QString& message, int minimumSeconds);
-    /// Closes it once it was there for long enough.
+    /// Closes the splash screen after it has been visible long enough.
     void finishSplash();
 
 protected:
     void drawContents(QPainter* painter) override;
 
 private:
-    /// Without taking any input from the user.
+    /// Processes events until `timer` has reached `seconds`, but ignores user input.
     static void waitUntil(const QElapsedTimer& timer, int seconds);
 
     const QStringList m_lines;

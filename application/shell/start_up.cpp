@@ -47,20 +47,22 @@ namespace Ostrel {
 namespace {
 
 void raisePriority() {
-    // Refused without the right to it.
+    // This fails without the necessary permission. The program then runs with normal priority.
     constexpr int high = -10;
     setpriority(PRIO_PROCESS, 0, high);
 }
 
-/// On Wayland itself no program can place its windows or bring them to the front. Whoever has chosen
-/// otherwise gets that, and so do the programs that this one starts.
+/// Creates the application so that it uses X11 even on a Wayland desktop, because Wayland doesn't let
+/// programs place their windows or bring them to the front. If the user has set the environment variables,
+/// they are used instead. The variables aren't passed on to programs that this one starts.
 std::unique_ptr<SingleApplication> createApplication(int& argc, char** argv) {
     std::vector<const char*> preferred;
     for (const auto& [variable, value] :
          {std::pair("QT_QPA_PLATFORM", "xcb;wayland"), {"GDK_BACKEND", "x11,wayland"}})
         if (!qEnvironmentVariableIsSet(variable) && qputenv(variable, value))
             preferred.push_back(variable);
-    // Plasma switches scaling off there, and leaves the scale to the letters: all else would stay small.
+    // On Wayland, Plasma turns off scaling for X11 programs and only enlarges their fonts. Everything else
+    // would stay small, so turn scaling on again for this program.
     constexpr char scaling[] = "QT_AUTO_SCREEN_SCALE_FACTOR";
     const bool isOff = qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && qgetenv(scaling) == "0";
     if (isOff)
@@ -92,7 +94,8 @@ void followDesktopScale() {
     QObject::connect(qApp, &QGuiApplication::screenAdded, qApp, followScreen);
 }
 
-/// False when another process runs the program; its window is in front now.
+/// Returns false if another process is already running the program. Its window has then been brought to the
+/// front.
 bool tryBecomePrimaryInstance(SingleApplication& application) {
     if (!application.isRunning())
         return true;
@@ -106,7 +109,7 @@ bool tryBecomePrimaryInstance(SingleApplication& application) {
     return true;
 }
 
-/// Keeps all from the windows that could lead them to a screen that is gone.
+/// Blocks all events for windows, so that none of them uses the connection to an X server that has gone away.
 class WindowEventBlocker : public QObject {
 public:
     WindowEventBlocker() {
@@ -120,22 +123,23 @@ public:
     }
 };
 
-/// A program that ends in the midst of everything, as its screen is gone or the system wants it to: `exit` is
-/// called. Nothing is taken apart then, as threads still use it. What is being recorded and stored gets its
-/// proper end.
+/// Called by `exit` if the program has to end immediately, because its X server has gone away or the system
+/// requests it. Finishes the recording and writes the settings, but doesn't destroy any objects, because
+/// threads are still using them. Does nothing if the program exits normally.
 void finishAtExit() {
     if (!theApplication)
         return;
-    // Should the windows still turn to the screen on the way.
+    // If a window uses the X server in spite of this, `exit` is called again. Then end the process
+    // immediately.
     std::atexit([] { std::_Exit(1); });
     if (OperationManager* operations = theApplication->operationManager()) {
         const WindowEventBlocker windowEventBlocker;
         operations->stopWaitingForEventName();
         operations->stop(true);
-        // A recording in memory takes its time. The system waits for 90 seconds.
+        // Writing a recording in memory can take a while. The system waits for 90 seconds.
         const QDeadlineTimer deadline(80000);
         while (operations->isRecording(0) && !deadline.hasExpired()) {
-            // Not the event loop, which asks for the screen's events.
+            // Don't run the event loop, because it would read events from the X server.
             QCoreApplication::sendPostedEvents();
             QThread::msleep(5);
         }
@@ -146,7 +150,7 @@ void finishAtExit() {
 
 int signalPipe[2];
 
-/// Logging out, shutting down, Ctrl+C, the terminal's end.
+/// Exits when the user logs out, shuts the computer down, presses Ctrl+C or closes the terminal.
 void exitOnSignals() {
     if (::pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
         return;
@@ -158,7 +162,7 @@ void exitOnSignals() {
             [[maybe_unused]] const ssize_t written = ::write(signalPipe[1], "", 1);
             errno = error;
         });
-        // As "nohup" wants it.
+        // Keep ignoring signals that were ignored before, such as by "nohup".
         if (before == SIG_IGN)
             std::signal(signal, SIG_IGN);
     }
@@ -207,10 +211,12 @@ int run(SingleApplication& application) {
         const WaitCursor wait;
         splash->show();
         theApplication->showSplashMessage("Initializing interface", 0);
-        // A question on the way is the last window for a moment.
+        // A message box shown during the initialization can be the only window. Closing it must not quit the
+        // program.
         QApplication::setQuitOnLastWindowClosed(false);
         initialise();
-        // Now that all exists that would be taken apart before it.
+        // Register this after everything else has been created, because static objects created later would be
+        // destroyed before the function is called.
         std::atexit(finishAtExit);
         exitOnSignals();
         if (sessionEnd.hasEndedDuringStart())
@@ -239,15 +245,16 @@ void nameApplication() {
     QCoreApplication::setApplicationName("Ostrel");
     QCoreApplication::setApplicationVersion("2.0.5.8");
 
-    // All texts are English: numbers look and are read alike everywhere, libraries' too.
+    // All texts are in English, so numbers always use the same format, even in libraries.
     QLocale::setDefault(QLocale::c());
     std::setlocale(LC_NUMERIC, "C");
 
-    // The icons are made for a light ground, whatever the desktop's colours.
+    // The icons are designed for a light background, regardless of the desktop's colors.
     QApplication::setStyle(new ThemeStyle);
     QApplication::setPalette(QApplication::style()->standardPalette());
     QApplication::setWindowIcon(QIcon(":/images/icons/ostrel.ico"));
-    // No font has this name. That of the application's font may be an alias, as "Sans Serif" is.
+    // There is no font with this name. Use the application's font instead. Its name may only be an alias,
+    // such as "Sans Serif", so look up the real one.
     QFont::insertSubstitution("TimesNewRoman", QFontInfo(QApplication::font()).family());
 }
 
@@ -281,11 +288,11 @@ void shutDown() {
 
 int runApplication(int argc, char** argv) {
     raisePriority();
-    // Libraries write warnings, too, when nobody reads them any more.
+    // Libraries may write warnings after the program that reads them has exited.
     std::signal(SIGPIPE, SIG_IGN);
     QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
-    // "150 %" is neither 100 nor 200.
+    // Without this, a scale of 150% would be rounded to 100% or 200%.
     QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
     const std::unique_ptr<SingleApplication> application = createApplication(argc, argv);
     followDesktopScale();

@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// A picture of 32 x 32 that tells a state; `clear` takes it away.
+/// A picture of 32 x 32 pixels that shows a state. Call `clear` to remove it.
 class StatusIcon : public QLabel {
 public:
     StatusIcon();

@@ -18,12 +18,13 @@ StatusToolBar::StatusToolBar()
 void StatusToolBar::setStatusAction(QAction* action) {
     m_action = action;
     m_toolTip = action->toolTip();
-    // The status first: what is below it doesn't change the tool tip.
     connect(theApplication.get(), &Application::sigAppStatusChanged, this,
             &StatusToolBar::onApplicationStatusChanged);
     connect(theApplication.get(), &Application::sigMessageLogged, this, &StatusToolBar::onMessageLogged);
     QString text;
     const Status status = theApplication->status(&text);
+    // In the order of the signals: once `m_status` is set, messages that aren't more severe don't change the
+    // tool tip.
     onMessageLogged(status, text);
     onApplicationStatusChanged(status, text);
 }
@@ -46,7 +47,7 @@ void StatusToolBar::onApplicationStatusChanged(Status status, const QString& tex
 }
 
 void StatusToolBar::onMessageLogged(Status status, const QString& text) {
-    // Nothing hides a graver message.
+    // Keep showing the most severe message.
     if (m_status != Status::Information && status <= m_status)
         return;
     static constexpr const char* kinds[] = {"", "\nWarning: ", "\nError: "};

@@ -7,15 +7,15 @@
 
 namespace Ostrel {
 
-/// A tool bar whose log button tells the program's status: its icon shows a warning, or blinks
-/// for an error, and its tool tip has the text. A right click on it clears the status.
+/// A tool bar whose log button shows the program's status: its icon shows a warning, or blinks for an error,
+/// and its tool tip contains the message. Right-clicking the button clears the status.
 class StatusToolBar : public ToolBar {
     Q_OBJECT
 
 public:
     StatusToolBar();
 
-    /// The log button.
+    /// Sets the log button.
     void setStatusAction(QAction* action);
 
 protected:
@@ -28,7 +28,7 @@ private:
 
     const QIcon m_icons[3];
     QAction* m_action = nullptr;
-    /// What it says without a message.
+    /// The tool tip without a message.
     QString m_toolTip;
     Application::Status m_status = Application::Status::Information;
     QTimer m_blinking;

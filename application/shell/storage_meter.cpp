@@ -11,7 +11,7 @@ namespace {
 
 constexpr int scaleSize = 200;
 
-/// Colours along the meter; those in between are mixed.
+/// Colors along the meter. The colors between them are interpolated.
 struct ScaleColor {
     int index;
     int red, green, blue;
@@ -63,7 +63,7 @@ void StorageMeter::setShowFree(bool showFree) {
 }
 
 void StorageMeter::setUsedFraction(double fraction) {
-    // Not a number counts as nothing used.
+    // Treat NaN as 0.
     m_usedFraction = fraction > 0 ? std::min(fraction, 1.0) : 0;
     update();
 }

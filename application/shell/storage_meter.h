@@ -4,13 +4,13 @@
 
 namespace Ostrel {
 
-/// A bar that shows how full a drive is, from green to red.
+/// A bar that shows how full a drive is. Its color changes from green to red.
 class StorageMeter : public QWidget {
 public:
     StorageMeter(bool showFree, QWidget* parent);
 
     void setShowFree(bool showFree);
-    /// From 0 to 1.
+    /// `fraction` is between 0 and 1.
     void setUsedFraction(double fraction);
 
 protected:

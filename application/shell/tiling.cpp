@@ -16,8 +16,9 @@ namespace Ostrel {
 
 namespace {
 
-/// A maximised window can't be moved, and gets its old place back from the window manager a moment after
-/// it was asked to let go. The frame of one that has just been shown isn't known yet.
+/// Restores the windows to their normal size, and waits until they can be moved. This isn't possible while
+/// they are maximized, and the window manager takes a moment to restore their old positions. Windows that
+/// have just been shown don't know the size of their frames yet.
 void makeMovable(const std::vector<QWidget*>& windows) {
     std::map<const QWidget*, QSize> maximized;
     for (QWidget* window : windows) {
@@ -33,7 +34,7 @@ void makeMovable(const std::vector<QWidget*>& windows) {
     };
     while (!std::ranges::all_of(windows, isThere) && !deadline.hasExpired())
         processEventsFor(10);
-    // The new frame comes after the new size.
+    // The frame is updated after the window's size.
     if (!maximized.empty())
         processEventsFor(50);
 }

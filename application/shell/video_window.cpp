@@ -48,19 +48,20 @@ struct VideoWindow::Impl {
     LeftPane* leftPane = nullptr;
     LeftPaneBanner* leftBanner = nullptr;
     RightPane* rightPane = nullptr;
-    // In the control window only
+    // Only in the control window
     BottomPane* bottomPane = nullptr;
     BottomPaneBanner* bottomBanner = nullptr;
     QSplitter* splitter = nullptr;
     WindowStatusBar* statusBar = nullptr;
     bool isClosed = false;
-    /// Runs until its new place is noted. That is a little later: on X11 a window that is
-    /// maximised learns of its size before it learns why.
+    /// Delays saving the window's new position. On X11, a window that is being maximized is notified of its
+    /// new size before it is notified that it is maximized.
     QTimer moved;
     Connections connections;
 
     void build();
-    /// Its place in the file belongs to another one once it has closed.
+    /// Does nothing once the window has closed, because its group in the configuration file may then belong
+    /// to another window.
     void save() {
         if (isClosed)
             return;
@@ -69,7 +70,7 @@ struct VideoWindow::Impl {
     }
     void storeGeometry();
     void showPanes();
-    /// The pane takes more when its page needs that.
+    /// Sets the width chosen by the user. The pane gets wider if its page needs more space.
     void applyLeftPaneWidth();
     void applyFullScreen();
     void updateTitle();
@@ -87,7 +88,7 @@ VideoWindow::VideoWindow(Id id, const Settings& settings) : m_impl(new Impl(*thi
 }
 
 VideoWindow::~VideoWindow() {
-    // The panes ask for the cameras to their end.
+    // Delete the panes first, because they use `m_impl->cameras` until they are destroyed.
     delete centralWidget();
 }
 
@@ -163,7 +164,8 @@ void VideoWindow::Impl::storeGeometry() {
     settings.minimized = window.isMinimized();
     if (!settings.maximized && !settings.minimized)
         settings.geometry = window.geometry();
-    // Keys may have sent it to another monitor, on which it is to be next time.
+    // The window may have been moved to another monitor with a keyboard shortcut. It should open there the
+    // next time.
     const QRect screen = window.screen()->availableGeometry();
     if (settings.maximized && !screen.contains(settings.geometry.center()))
         settings.geometry.moveCenter(screen.center());
@@ -193,7 +195,8 @@ void VideoWindow::Impl::updateTitle() {
 void VideoWindow::connectSignals() {
     if (!m_impl->connections.isEmpty())
         return;
-    // The panes first: a new camera's window is shown before the camera has a place here.
+    // Connect the panes first: the list of cameras must detect new cameras before they are added to the
+    // window's camera order.
     m_impl->leftPane->connectSignals();
     m_impl->rightPane->connectSignals();
     if (m_impl->bottomPane)
@@ -207,7 +210,7 @@ void VideoWindow::connectSignals() {
     connections += connect(theApplication.get(), &Application::sigPerspectiveChanged, this, [this] {
         m_impl->cameras.setFullScreen(0);
         statusBar()->clearMessage();
-        // What came or went during the review.
+        // Cameras may have been added or removed during the review.
         m_impl->onCameraMapChanged();
     });
     connections += connect(theApplication->windowManager(), &WindowManager::sigVideoWindowClosed, this,
@@ -219,7 +222,7 @@ void VideoWindow::connectSignals() {
         m_impl->settings.leftPaneWidth = unsigned(m_impl->leftPane->width());
         m_impl->save();
     });
-    // A later window finds the cameras there.
+    // In a window that is opened later, the cameras already exist.
     if (theApplication->isInitialized())
         m_impl->onCameraMapChanged();
 }
@@ -263,7 +266,7 @@ void VideoWindow::setName(const QString& name) {
     m_impl->updateTitle();
 }
 
-// Its look
+// Layout
 
 void VideoWindow::setLeftPaneVisible(bool visible) {
     if (visible == m_impl->settings.leftPaneVisible)
@@ -284,7 +287,8 @@ void VideoWindow::setBottomPaneVisible(bool visible) {
 void VideoWindow::setLeftPaneActiveWidget(int page) {
     m_impl->settings.leftPaneActiveWidget = page;
     m_impl->save();
-    // The page before may have needed more than the user's width. The layouts come first.
+    // The previous page may have needed more than the user's width. Restore that width after the layouts have
+    // been updated.
     QTimer::singleShot(0, this, [this] { m_impl->applyLeftPaneWidth(); });
 }
 
@@ -316,10 +320,11 @@ void VideoWindow::Impl::onCameraMapChanged() {
     const bool isReview = theApplication->isReviewPerspective();
     if (!theApplication->cameraManager()->cameras(isReview).contains(cameras.fullScreenCamera()))
         cameras.setFullScreen(0);
-    // During the start the list of cameras has yet to ask which of them are new.
+    // Don't update the order while the program starts, because the list of cameras still has to detect which
+    // of them are new.
     if (!isReview && theApplication->isInitialized())
         cameras.update();
-    // Which asks what is selected.
+    // The controls depend on the selected cameras.
     if (bottomPane)
         bottomPane->updateControls();
 }
@@ -327,13 +332,13 @@ void VideoWindow::Impl::onCameraMapChanged() {
 // Events
 
 bool VideoWindow::event(QEvent* event) {
-    // Tool buttons would wipe out the status bar's messages.
+    // Otherwise, the status tips of tool buttons would remove the messages in the status bar.
     if (event->type() == QEvent::StatusTip)
         return true;
     return QMainWindow::event(event);
 }
 
-/// Whether a control keeps a key that is the window's as well.
+/// Decides whether a control or the window receives a key that both of them use.
 bool VideoWindow::eventFilter(QObject* object, QEvent* event) {
     if (event->type() != QEvent::ShortcutOverride)
         return QMainWindow::eventFilter(object, event);
@@ -341,12 +346,12 @@ bool VideoWindow::eventFilter(QObject* object, QEvent* event) {
     const auto* key = static_cast<QKeyEvent*>(event);
     if (!control || control->window() != this || key->modifiers() != Qt::ControlModifier)
         return false;
-    // Lists don't ask for it, and then select all, where that is possible.
+    // Lists don't claim Ctrl+A themselves, but select all items with it if they can.
     const auto* list = qobject_cast<const QAbstractItemView*>(control);
     const bool isKept =
         key->key() == Qt::Key_A && list && list->selectionMode() != QAbstractItemView::SingleSelection;
     event->setAccepted(isKept);
-    // On X11 fields edit with these two.
+    // On X11, text fields use Ctrl+E and Ctrl+U for editing. The window's shortcuts have priority.
     return isKept || key->key() == Qt::Key_E || key->key() == Qt::Key_U;
 }
 

@@ -25,12 +25,12 @@ class VideoWindow : public QMainWindow {
 
 public:
     using Id = WindowCameras::WindowId;
-    /// video_window_settings.h
+    /// Defined in video_window_settings.h.
     struct Settings;
 
-    /// As it is stored.
+    /// Opens a saved window.
     explicit VideoWindow(Id id);
-    /// A new one, which is stored.
+    /// Creates a new window and saves it.
     VideoWindow(Id id, const Settings& settings);
     ~VideoWindow() override;
 
@@ -46,18 +46,18 @@ public:
     QString name() const;
     void setName(const QString& name);
     bool isControlWindow() const;
-    /// Those it shows, those that are selected, and their order.
+    /// The window's visible and selected cameras, and their order.
     WindowCameras* cameras() const;
     LeftPane* leftPane() const;
     RightPane* rightPane() const;
-    /// Null for all but the control window.
+    /// Null unless this is the control window.
     BottomPane* bottomPane() const;
 
-    // Its look. What changes is stored at once.
+    // Layout. Changes are saved immediately.
 
     void setLeftPaneVisible(bool visible);
     void setBottomPaneVisible(bool visible);
-    // The pages that the panes show.
+    // Called by the panes when they show another page.
     void setLeftPaneActiveWidget(int page);
     void setRightPaneActiveWidget(int page);
     void showStatusMessage(const QString& text);

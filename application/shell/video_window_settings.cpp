@@ -11,10 +11,12 @@ namespace Ostrel {
 
 namespace {
 
-/// For the title bar, which lies above the window's own area. Who doesn't see it can't move the window.
+/// Height of the title bar, which is above the window's own area. If the title bar isn't visible, the user
+/// can't move the window.
 constexpr int titleHeight = 30;
 
-/// Screens lie side by side by their pixels. Of points, which may be several pixels, there are gaps between.
+/// Returns the screen at a position in physical pixels. Measured in these, adjacent screens touch each other.
+/// In Qt's points, which can be several pixels wide, there are gaps between them.
 const QScreen* screenAtPixel(const QPoint& pixel) {
     for (const QScreen* screen : QGuiApplication::screens())
         if (QRect(screen->geometry().topLeft(), screen->size() * screen->devicePixelRatio()).contains(pixel))
@@ -22,16 +24,17 @@ const QScreen* screenAtPixel(const QPoint& pixel) {
     return nullptr;
 }
 
-/// The screen that it was on may be gone, or a smaller one be there.
+/// Moves a window into view, and reduces its size if necessary. Its previous screen may no longer exist, or
+/// may have been replaced by a smaller one.
 QRect movedIntoView(QRect window) {
-    // By its points the window's place was told.
+    // The saved position is in points.
     const QScreen* screen = QGuiApplication::screenAt(window.center());
     if (screen) {
         const QPoint origin = screen->geometry().topLeft();
         const QPoint corner = origin + (window.topLeft() - origin) * screen->devicePixelRatio();
         const QScreen* above = screenAtPixel(corner);
         const bool hasTitle = above && corner.y() > above->geometry().top();
-        // It may span several.
+        // The window may span several screens.
         if (hasTitle && screen->virtualGeometry().contains(window))
             return window;
     } else {

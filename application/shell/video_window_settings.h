@@ -6,10 +6,10 @@
 
 namespace Ostrel {
 
-/// What is stored of a video window beside its cameras.
+/// The saved settings of a video window, except its cameras.
 struct VideoWindow::Settings {
     QString name = "Control Window";
-    /// Almost the whole primary screen.
+    /// By default, almost the entire primary screen.
     QRect geometry;
     bool leftPaneVisible = true;
     bool bottomPaneVisible = true;
@@ -17,7 +17,7 @@ struct VideoWindow::Settings {
     bool liveFrameRateNoLimit = true;
     bool maximized = true;
     bool minimized = false;
-    /// The settings of GigE cameras need that much.
+    /// The settings of GigE cameras need this width.
     unsigned leftPaneWidth = 390;
     int leftPaneActiveWidget = 0;
     int rightPaneActiveWidget = 0;
@@ -25,7 +25,7 @@ struct VideoWindow::Settings {
 
     Settings();
 
-    /// A key that the file lacks leaves its default.
+    /// Values that are missing in the file are set to their defaults.
     void load(Id id);
     void save(Id id) const;
 };

@@ -26,15 +26,15 @@ struct WindowManager::Impl {
     explicit Impl(WindowManager& owner) : manager(owner) {}
 
     WindowManager& manager;
-    /// In the order in which they were made.
+    /// In the order in which they were created.
     std::vector<VideoWindow*> windows;
-    /// The user has agreed, and all is written.
+    /// True after the user has agreed to quit and everything has been written.
     bool isClosingAll = false;
     bool isAskingToClose = false;
 
     void add(VideoWindow* window);
     void connectToTimeLine(const VideoWindow& window);
-    /// Null while there is no control window.
+    /// Null if there is no control window.
     FrameLocator* timeLine() const {
         const VideoWindow* control = manager.controlWindow();
         return control ? control->bottomPane()->frameLocator() : nullptr;
@@ -49,7 +49,8 @@ WindowManager::WindowManager() : m_impl(new Impl(*this)) {
 
 WindowManager::~WindowManager() = default;
 
-/// The pictures of all windows show the moment of the control window's time line, and move it.
+/// Connects the pictures of a window to the control window's time line. The pictures in all windows show its
+/// current time, and can change it.
 void WindowManager::Impl::connectToTimeLine(const VideoWindow& window) {
     VideoArea* pictures = window.rightPane()->videoArea();
     connect(pictures, &VideoArea::sigTimeChosen, &manager, [this](Common::Timestamp time) {
@@ -92,13 +93,13 @@ VideoWindow* WindowManager::createWindow(const VideoWindow::Settings& settings) 
 void WindowManager::restoreWindows() {
     theApplication->showSplashMessage("Restoring window configuration", 0);
     const std::uint64_t count = WindowConfiguration::windowCount();
-    // The stored one may be damaged.
+    // The stored number may be damaged.
     WindowConfiguration::setWindowCount(count);
     for (std::uint64_t id = 0; id < count; ++id)
         m_impl->add(new VideoWindow(id));
     if (VideoWindow* control = controlWindow()) {
         m_impl->autoTile();
-        // The others, which are younger, may cover it.
+        // The other windows were created later and may cover it.
         control->raise();
         control->activateWindow();
         return;
@@ -151,10 +152,10 @@ void WindowManager::tileWindows(bool allMonitors, TileArrangement arrangement) {
     bool isFrameMissing = false;
     for (const VideoWindow* window : m_impl->windows) {
         isFrameMissing |= window->isFullScreen();
-        // Which brings back its bars and its list.
+        // This also shows the window's bars and its list of cameras again.
         window->cameras()->setFullScreen(0);
     }
-    // The frame comes later than the window's size.
+    // The size of the frame is updated after that of the window.
     if (isFrameMissing)
         processEventsFor(100);
     const std::vector<QWidget*> windows(m_impl->windows.begin(), m_impl->windows.end());
@@ -196,12 +197,13 @@ void WindowManager::Impl::onVideoWindowClosed(VideoWindow* window) {
 }
 
 bool WindowManager::canClose() {
-    // The first click may still be waiting for an answer, or for frames to be written.
+    // After a first click on "Quit", the program may still be waiting for the user's decision or for frames
+    // to be written.
     if (m_impl->isAskingToClose)
         return false;
     const QScopedValueRollback asking(m_impl->isAskingToClose, true);
-    // What runs may wait for the answer to an open dialog: only when that is closed can it end. Nothing waits
-    // for one that shows progress.
+    // The running operation may be waiting for the user to close an open dialog, and can't be stopped before
+    // that. Nothing waits for progress dialogs.
     const QWidget* const dialog = QApplication::activeModalWidget();
     const bool canEnd = !dialog || qobject_cast<const QProgressDialog*>(dialog);
     return theApplication->operationManager()->canClose(canEnd);

@@ -11,8 +11,8 @@
 
 namespace Ostrel {
 
-/// All open video windows, one of which is the control window. Owned by the application; the
-/// windows delete themselves once closed.
+/// Manages all open video windows, one of which is the control window. Owned by the application. The windows
+/// delete themselves after they are closed.
 class WindowManager : public QObject {
     Q_OBJECT
 
@@ -21,32 +21,33 @@ public:
     ~WindowManager() override;
 
     VideoWindow* createWindow(const VideoWindow::Settings& settings);
-    /// At start-up, once the cameras are there.
+    /// Opens the saved windows. Called when the program starts, after the cameras have been restored.
     void restoreWindows();
 
-    /// Parent of all dialogs. Null when there is none.
+    /// The parent of all dialogs. Null if there is no control window.
     VideoWindow* controlWindow() const;
-    /// Null beyond the last one.
+    /// Returns null if there is no window at this position.
     VideoWindow* videoWindow(unsigned position) const;
     std::vector<VideoWindow*> videoWindows() const;
     VideoWindow* windowNamed(const QString& name) const;
     QString uniqueWindowName() const;
 
-    /// The cameras that some window shows, or the live ones that none shows.
+    /// Returns the cameras that are visible in any window or, if `visible` is false, the live cameras that
+    /// aren't visible in any window.
     std::set<CameraKey> visibleCameras(bool visible) const;
 
-    /// On all monitors always as a grid.
+    /// Arranges the windows. On all monitors, they are always arranged in a grid.
     void tileWindows(bool allMonitors, TileArrangement arrangement);
 
-    /// Asks the user, if something runs: false when it is to go on.
+    /// Returns true if the program may quit. If something is running, the user is asked first.
     bool canClose();
-    /// Quits, unless `canClose` says otherwise.
+    /// Quits the program if `canClose` returns true. Returns true if all windows were closed.
     bool closeAllWindows();
     bool isClosingAll() const;
 
 signals:
     void sigVisibleCameraSetChanged();
-    /// Not for the control window, nor while all are being closed.
+    /// Not emitted for the control window, or while all windows are being closed.
     void sigVideoWindowClosed(Ostrel::VideoWindow::Id id);
 
 private:

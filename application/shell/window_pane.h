@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// What the left, right and bottom panes of a video window have in common: their frame.
+/// The base class of a video window's left, right and bottom panes, which defines their frame.
 class WindowPane : public QFrame {
     Q_OBJECT
 

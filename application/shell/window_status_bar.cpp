@@ -15,7 +15,8 @@ namespace Ostrel {
 
 namespace {
 
-/// Without the date and the fraction of a second, where the user's clock has a time of day.
+/// Returns the current time. If the user's time format has a time of day, the date and the fraction of a
+/// second are left out.
 QString timeOfDay() {
     const QString text = Application::timestampToString(Common::Timestamp::now());
     const unsigned clock = theApplication->settings().TimeStringFormat;
@@ -68,12 +69,13 @@ void WindowStatusBar::connectSignals() {
     const OperationManager* operations = theApplication->operationManager();
     m_connections += connect(operations, &OperationManager::sigNewEvent, this, showEvent);
     m_connections += connect(operations, &OperationManager::sigRecordingSaved, this, [this](QString path) {
-        // Whoever reads "Recorded" takes it for a success, and doesn't see what has just been said.
+        // "Recorded" sounds like a success, and would hide the latest problem. So don't show this message if
+        // there was an error, or if a problem has only just been shown.
         if (m_hasFailed || (!m_problem.text.isEmpty() && !m_problemStays.hasExpired()))
             return;
         constexpr int duration = 15000;
         const QFileInfo folder(path);
-        // There is not much room.
+        // Shorten the path, because there isn't much space.
         const bool isAtHome = folder.path().startsWith(QDir::homePath() + '/');
         const QString location = isAtHome ? '~' + folder.path().mid(QDir::homePath().size()) : folder.path();
         const QString text = "Recorded \"" + folder.fileName() + "\" in " + location;
@@ -82,7 +84,7 @@ void WindowStatusBar::connectSignals() {
     });
     m_connections +=
         connect(operations, &OperationManager::sigStartOperation, this, [this](Operation operation) {
-            // What went wrong before is over.
+            // Earlier problems no longer matter.
             if (operation == Operation::Record)
                 clearProblem();
         });
@@ -95,7 +97,8 @@ void WindowStatusBar::onMessageLogged(Application::Status status, const QString&
     if (text.isEmpty()) {
         clearProblem();
     } else if (status != Application::Status::Information) {
-        // What comes right after a graver one mostly follows from it. Later it is news.
+        // A less severe problem right after a more severe one is usually caused by it, so hold it back. If it
+        // comes later, show it.
         if (status < m_problem.status && !m_problemStays.hasExpired())
             m_heldBack = problem;
         else
@@ -116,14 +119,14 @@ void WindowStatusBar::onMessagesDismissed(quint64 topic) {
 }
 
 void WindowStatusBar::show(const Problem& problem) {
-    // It hides all else, and may speak of an earlier recording.
+    // A temporary message would hide the problem, and may be about an earlier recording.
     clearMessage();
     constexpr int minDisplayTime = 3000;
     m_problemStays.setRemainingTime(minDisplayTime);
     m_problem = problem;
     m_heldBack = {};
     m_hasFailed |= problem.status == Application::Status::Error;
-    // The reason comes last.
+    // Shorten the text in the middle, because the reason is at the end.
     m_label->setValue(problem.text.isEmpty() ? QString() : timeOfDay() + "  " + problem.text.simplified(),
                       Qt::ElideMiddle);
 }

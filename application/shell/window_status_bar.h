@@ -12,8 +12,8 @@ namespace Ostrel {
 
 class StatusBarLabel;
 
-/// A video window's last line: what went wrong, until the log is read; messages; and at the right
-/// the formats that are recorded and the time.
+/// The last line of a video window. It shows the latest problem until the user opens the log, temporary
+/// messages, and on the right, the recording formats and the time.
 class WindowStatusBar : public QStatusBar {
     Q_OBJECT
 
@@ -27,17 +27,18 @@ private:
     struct Problem {
         Application::Status status = Application::Status::Information;
         QString text;
-        /// What it is about, or 0.
+        /// What the problem is about (`MessageTopic`), or 0.
         quint64 topic = 0;
     };
 
     StatusBarLabel* m_label;
     Problem m_problem;
-    /// Until then, no lesser problem takes its place.
+    /// Until this expires, the problem isn't replaced by a less severe one.
     QDeadlineTimer m_problemStays;
-    /// The lesser one that came last meanwhile.
+    /// The latest less severe problem that occurred in the meantime.
     Problem m_heldBack;
-    /// Since the log was read or a recording began, whatever is shown by now.
+    /// True if there has been an error since the user last opened the log or started a recording, even if it
+    /// is no longer shown.
     bool m_hasFailed = false;
     QLabel* m_formats;
     QLabel* m_clock;
@@ -45,9 +46,9 @@ private:
 
     void onMessageLogged(Application::Status status, const QString& text, quint64 topic);
     void clearProblem();
-    /// If the problem shown is about `topic`, replaces it by the one that was held back.
+    /// If the displayed problem is about `topic`, replaces it with the one that was held back.
     void onMessagesDismissed(quint64 topic);
-    /// Without a text: none.
+    /// If `problem` has no text, removes the problem that is shown.
     void show(const Problem& problem);
     void showFormats();
     void showTime();

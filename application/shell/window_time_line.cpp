@@ -11,7 +11,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Null once the control window has closed.
+/// Returns null after the control window has closed.
 FrameLocator* frameLocator() {
     const VideoWindow* control = theApplication->windowManager()->controlWindow();
     return control ? control->bottomPane()->frameLocator() : nullptr;
@@ -45,7 +45,7 @@ void WindowTimeLine::attachClock(ReviewManager& clock) {
                          &VideoArea::onReviewTimeChanged);
     QObject::connect(locator, &FrameLocator::sigCurrentTimeChanged, &clock,
                      [locator, &clock, isSelection = locator->hasSelection()](Common::Timestamp time) {
-                         // Beside the range that was shown the time line has turned the page.
+                         // If the new time was outside the visible range, the time line has moved that range.
                          if (!isSelection && locator->rangeStart())
                              clock.setSpan(*locator->rangeStart(), *locator->rangeStop());
                          clock.onFrameLocatorChanged(time);

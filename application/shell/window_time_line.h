@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// Reviews go by the control window's time line, and all windows follow them.
+/// Connects reviews to the control window's time line. The pictures in all windows follow the review.
 class WindowTimeLine : public ReviewTimeLine {
 public:
     ReviewManager::Span span() override;

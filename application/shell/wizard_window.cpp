@@ -10,7 +10,7 @@ WizardWindow::WizardWindow(const QString& title) : QWizard(theApplication->windo
     setWindowTitle(title);
     setWizardStyle(ModernStyle);
     setOption(NoBackButtonOnStartPage);
-    // All texts fit in, which a wizard doesn't see to by itself.
+    // Large enough for all texts. QWizard doesn't ensure this itself.
     resize(640, 480);
 }
 

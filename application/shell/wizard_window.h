@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// What the program's wizards have in common: they open over the control window.
+/// The base class of the program's wizards, which open over the control window.
 class WizardWindow : public QWizard {
 public:
     explicit WizardWindow(const QString& title);

@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-/// Connections that are made and undone together.
+/// A group of signal connections that are removed together.
 class Connections {
 public:
     Connections() = default;

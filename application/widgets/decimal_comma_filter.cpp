@@ -11,16 +11,16 @@ namespace Ostrel {
 
 namespace {
 
-/// What whole numbers lack.
+/// The fractional part of a number, which fields for whole numbers don't accept.
 const QRegularExpression fraction(R"((?<=\d)\.\d*)");
 
-/// Hands on to the field's own validator what that can read.
+/// Replaces decimal commas with points before the field's own validator checks the text.
 class CommaReader : public QValidator {
 public:
     CommaReader(const QValidator& limits, QLineEdit* field) : QValidator(field), m_limits(limits) {}
 
     State validate(QString& text, int& position) const override {
-        // What a spin box puts around the number stays as it is.
+        // Only replace commas in the number, not in the spin box's suffix.
         const QObject* box = parent()->parent();
         const QString unit = box ? box->property("suffix").toString() : QString();
         const int end = text.size() - (text.endsWith(unit) ? unit.size() : 0);
@@ -30,8 +30,9 @@ public:
         const State state = m_limits.validate(text, position);
         if (state != Invalid || !qobject_cast<const QSpinBox*>(box))
             return state;
-        // Were the point alone refused, the digits behind it would join those before it. So they may be
-        // typed, and go when the whole number is taken.
+        // Accept a fraction in a field for whole numbers while the user is typing. If only the decimal point
+        // were rejected, typing "1.5" would result in 15. `eventFilter` removes the fraction when the number
+        // is entered.
         QString whole = text;
         whole.remove(fraction);
         int unused = 0;
@@ -56,12 +57,13 @@ DecimalCommaFilter::DecimalCommaFilter() {
 }
 
 bool DecimalCommaFilter::eventFilter(QObject* object, QEvent* event) {
-    // It comes once, before the field is first shown.
+    // Qt sends this event once, before the field is first shown.
     if (event->type() == QEvent::Polish)
         if (auto* field = qobject_cast<QLineEdit*>(object);
             field && field->validator() && isForNumbers(*field))
             field->setValidator(new CommaReader(*field->validator(), field));
-    // Now the field reads its text, and would return to the number before.
+    // On these events, the spin box reads its text. Remove the fraction first, otherwise the spin box would
+    // restore its previous value.
     const bool isTaken =
         event->type() == QEvent::FocusOut ||
         (event->type() == QEvent::KeyPress && (static_cast<QKeyEvent*>(event)->key() == Qt::Key_Return ||

@@ -4,8 +4,10 @@
 
 namespace Ostrel {
 
-/// Lives with the program: in all fields for numbers, drivers' and modules' too, a comma counts as a
-/// decimal point, typed or pasted. Else it would be taken for the separator of thousands.
+/// Accepts a comma as the decimal point in all number fields, including those of drivers and modules, whether
+/// it is typed or pasted. Otherwise Qt would treat the comma as a thousands separator.
+///
+/// One object is created when the program starts.
 class DecimalCommaFilter : public QObject {
     Q_OBJECT
 

@@ -19,7 +19,7 @@ namespace Ostrel {
 
 namespace {
 
-/// A setting as the filter describes it.
+/// One setting, as described by the filter.
 struct Setting {
     QVariant value;
     QStringList choices;
@@ -31,7 +31,7 @@ struct Setting {
 /// The control of one setting.
 struct Editor {
     QWidget* control = nullptr;
-    /// What the row tells of the setting's limits.
+    /// The allowed range, shown next to the control. Empty if the setting has no limits.
     QString range;
     std::function<QVariant()> value;
     std::function<void(const QVariant&)> setValue;
@@ -48,7 +48,7 @@ Editor numberEditor(SpinBox* box, Number minimum, Number maximum, const QString&
             [box](const QVariant& value) { box->setValue(value.value<Number>()); }};
 }
 
-/// Without a control for what can't be edited.
+/// Creates the control for a setting. The result has no control if the setting's type can't be edited.
 Editor editorOf(const Setting& setting) {
     if (!setting.choices.isEmpty()) {
         auto* box = new QComboBox;

@@ -8,17 +8,17 @@
 
 namespace Ostrel {
 
-/// A form made from the settings that a file format lists by name, for one that has no widget of
-/// its own.
+/// A form for the settings of a file format that has no settings widget of its own. The controls are created
+/// from the filter's list of settings.
 class FileFilterSettings : public QWidget {
     Q_OBJECT
 
 public:
-    /// Raises when there is nothing to edit.
+    /// Throws if the filter has no settings that can be edited.
     FileFilterSettings(const ExportFilterWrapper::Handle& filter, bool hideApply);
     ~FileFilterSettings() override;
 
-    /// Writes the values into the filter, which stores them.
+    /// Passes the values to the filter and saves them.
     void apply();
 
 private:

@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// How many frames a camera leaves out for each one that is recorded.
+/// A field for the number of frames that a camera skips for each frame that is recorded.
 class FrameSkipEdit : public QLineEdit {
 public:
     explicit FrameSkipEdit(int frames = 0);

@@ -11,7 +11,7 @@ namespace Ostrel {
 
 namespace {
 
-/// A name that is too long for the pane ends with dots and stands in the tool tip.
+/// Shows a name. If it is too long for the pane, it ends with an ellipsis, and the tool tip shows all of it.
 class NameLabel : public QLabel {
 public:
     QSize minimumSizeHint() const override { return {0, 0}; }
@@ -28,7 +28,7 @@ protected:
 
 GroupNameWidget::GroupNameWidget(int height) : m_name(new NameLabel) {
     setContextMenuPolicy(Qt::PreventContextMenu);
-    // A plain QWidget paints no background of its style sheet without this.
+    // A plain QWidget doesn't paint the background of its style sheet without this attribute.
     setAttribute(Qt::WA_StyledBackground);
     setStyleSheet("background-color: qlineargradient(x1:0, y1:0, x2:1, y2:0, stop:0 white, stop:1 darkGray)");
 

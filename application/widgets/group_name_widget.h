@@ -6,7 +6,7 @@ class QLabel;
 
 namespace Ostrel {
 
-/// The title strip of a list of cameras.
+/// The title of a list of cameras.
 class GroupNameWidget : public QWidget {
 public:
     explicit GroupNameWidget(int height);

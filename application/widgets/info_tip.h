@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// A box "Tip" with a text.
+/// A box with the title "Tip" and a text.
 class InfoTip : public QGroupBox {
 public:
     explicit InfoTip(const QString& text);

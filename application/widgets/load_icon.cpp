@@ -5,7 +5,7 @@
 namespace Ostrel {
 
 QIcon loadIcon(const QString& file) {
-    // Never taken apart: that would need the application, which ends first.
+    // Never destroyed: this would need the application object, which is destroyed first.
     static auto& icons = *new QHash<QString, QIcon>;
     auto found = icons.find(file);
     if (found == icons.end())

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// One of the program's pictures, by its name in `:/images/icons/`. Each file is read once: every camera
-/// has a dozen of them.
+/// Returns one of the program's icons by its file name in `:/images/icons/`. Each file is read only once,
+/// because every camera has a dozen icons.
 QIcon loadIcon(const QString& file);
 
 } // namespace Ostrel

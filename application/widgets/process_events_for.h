@@ -5,7 +5,7 @@
 
 namespace Ostrel {
 
-/// Lets windows be drawn and timers fire for a while, but nothing that the user does.
+/// Processes events for a while, so that windows are drawn and timers fire, but ignores user input.
 inline void processEventsFor(int milliseconds) {
     QEventLoop loop;
     QTimer::singleShot(milliseconds, Qt::PreciseTimer, &loop, &QEventLoop::quit);

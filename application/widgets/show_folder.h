@@ -4,7 +4,7 @@ class QString;
 
 namespace Ostrel {
 
-/// In the desktop's own file browser; tells the user when that can't be.
+/// Opens a folder in the desktop's file browser. Shows an error message if this isn't possible.
 void showFolder(const QString& path);
 
 } // namespace Ostrel

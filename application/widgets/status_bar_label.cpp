@@ -9,7 +9,7 @@ StatusBarLabel::StatusBarLabel(const QString& name, int width, bool expands) : m
     setSizePolicy(expands ? QSizePolicy::Expanding : QSizePolicy::Preferred, QSizePolicy::Preferred);
     setAlignment(Qt::AlignCenter);
     setIndent(2);
-    // Names of cameras, and what went wrong with them.
+    // The value can contain camera names and error messages, which mustn't be interpreted as HTML.
     setTextFormat(Qt::PlainText);
     QFont smaller = font();
     smaller.setPointSizeF(smaller.pointSizeF() - 0.5);
@@ -38,14 +38,16 @@ void StatusBarLabel::resizeEvent(QResizeEvent* event) {
 
 void StatusBarLabel::fit() {
     const int availableWidth = contentsRect().width() - 2 * indent();
-    // A camera's rates, in brackets, are left out before its name is cut, the last one first.
+    // If the text is too long, first remove the camera's rates, which follow its name in parentheses,
+    // starting with the last one.
     QString text = m_value;
     const int rates = text.lastIndexOf("  (");
     while (text.size() > rates && rates >= 0 && fontMetrics().horizontalAdvance(text) > availableWidth) {
         const int lastRate = text.lastIndexOf(" - ");
         text = lastRate > rates ? text.left(lastRate) + ')' : text.left(rates);
     }
-    // Then names in quotation marks lose their beginning, a path all but its last part.
+    // Then shorten the names in quotation marks: keep only the last part of a path, and only the end of a
+    // long name.
     for (int start = 0; fontMetrics().horizontalAdvance(text) > availableWidth;) {
         const int begin = text.indexOf('"', start) + 1, end = text.indexOf('"', begin);
         if (begin == 0 || end < 0)

@@ -6,13 +6,14 @@
 
 namespace Ostrel {
 
-/// One value in a camera window's bars. What has no room is cut off and stands in the tool tip.
+/// One value in the bars of a camera window. If there isn't enough space for the value, it is shortened, and
+/// the tool tip shows all of it.
 class StatusBarLabel : public QLabel {
     Q_OBJECT
 
 public:
-    /// The width is the least where there is room; one that expands takes all that is left.
-    /// The name stands in the tool tip.
+    /// `name` is shown in the tool tip. `width` is the minimum width in pixels, as long as there is enough
+    /// space. A label that `expands` also takes up all remaining space.
     StatusBarLabel(const QString& name, int width, bool expands = false);
 
     void setValue(const QString& text, Qt::TextElideMode elide = Qt::ElideRight);
@@ -29,7 +30,8 @@ private:
 
     const QString m_name;
     const int m_width;
-    /// By the longest of values alike, so that the bar comes to rest.
+    /// The width that the text needs, in pixels. It is only reduced when the text becomes much shorter, so
+    /// that the bar doesn't shift with every new value.
     int m_needed = 0;
     QString m_value;
     Qt::TextElideMode m_elide = Qt::ElideRight;

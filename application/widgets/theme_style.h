@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// Gives Qt's own dialogs, message boxes and buttons the icons of the program's theme, and titles of groups
-/// the room that they need.
+/// Uses the icons of the program's theme in Qt's own dialogs, message boxes and buttons, and makes the titles
+/// of group boxes wide enough for their text.
 class ThemeStyle : public QProxyStyle {
     Q_OBJECT
 

@@ -35,7 +35,8 @@ void ToolBar::addStretch() {
     addWidget(stretch);
 }
 
-/// The arrow keys go through a recording, whichever button has the focus.
+/// Leaves the arrow keys to the widgets around the tool bar, because they step through a recording regardless
+/// of which button has the focus.
 bool ToolBar::eventFilter(QObject* button, QEvent* event) {
     if (event->type() != QEvent::KeyPress)
         return QToolBar::eventFilter(button, event);
@@ -43,7 +44,7 @@ bool ToolBar::eventFilter(QObject* button, QEvent* event) {
     const bool isArrow =
         key == Qt::Key_Left || key == Qt::Key_Right || key == Qt::Key_Up || key == Qt::Key_Down;
     if (isArrow)
-        // The widgets around it get it next.
+        // Qt passes ignored key events on to the parent widgets.
         event->ignore();
     return isArrow;
 }

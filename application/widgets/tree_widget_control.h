@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// A small editor in a row of a tree or table. It tells its row when the user has changed it;
-/// who listens reads the control.
+/// A small editor in a row of a tree or table. When the user changes the value, it emits a signal with its
+/// row, and the receiver reads the value from `control`.
 class TreeWidgetControl : public QWidget {
     Q_OBJECT
 
@@ -15,12 +15,12 @@ public:
     QWidget* control() const { return m_control; }
 
 signals:
-    /// Never from within the control's own signal.
+    /// Emitted from the event loop, never from within the control's own signal.
     void sigValueChanged(int row);
 
 protected:
     void setControl(QWidget* control);
-    /// For the control's signal, which is to be connected queued.
+    /// Must be connected to the control's signal with a queued connection.
     void emitValueChanged() { emit sigValueChanged(m_row); }
 
 private:
@@ -44,7 +44,7 @@ public:
     TreeWidgetCombo(int row, const QStringList& items, const QString& current);
 };
 
-/// A `QSpinBox`. A minimum like the maximum: no limits of its own.
+/// A `QSpinBox`. If `minimum` equals `maximum`, the spin box keeps Qt's default limits.
 class TreeWidgetSpin : public TreeWidgetControl {
     Q_OBJECT
 

@@ -9,7 +9,7 @@ ValidationErrorLabel::ValidationErrorLabel() {
     setMargin(4);
     setAlignment(Qt::AlignCenter);
     setWordWrap(true);
-    // A camera's own words may be in it.
+    // The error can contain text from a camera, which mustn't be interpreted as HTML.
     setTextFormat(Qt::PlainText);
     hide();
 }

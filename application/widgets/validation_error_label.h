@@ -4,12 +4,12 @@
 
 namespace Ostrel {
 
-/// Tells below a field what is wrong with its text, and is hidden while nothing is.
+/// Shows below an input field why its text is invalid. Hidden while the text is valid.
 class ValidationErrorLabel : public QLabel {
 public:
     ValidationErrorLabel();
 
-    /// Empty for nothing.
+    /// Shows `error`. An empty string hides the label.
     void setError(const QString& error);
 };
 

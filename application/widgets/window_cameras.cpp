@@ -204,7 +204,7 @@ QVector<CameraKey> WindowCameras::reviewCameraOrder() const {
 void WindowCameras::moveCamera(CameraKey camera, CameraKey after) {
     QVector<CameraKey> order = m_order;
     order.removeAll(camera);
-    // Behind one that isn't there: to the end.
+    // If there is no camera `after`, move `camera` to the end.
     const int index = after == 0 ? 0 : order.contains(after) ? order.indexOf(after) + 1 : order.size();
     order.insert(index, camera);
     setCameraOrder(order);

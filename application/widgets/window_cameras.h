@@ -19,31 +19,31 @@ class WindowCameras : public QObject {
     Q_OBJECT
 
 public:
-    /// The window's place among the stored ones.
+    /// The window's position among the saved windows.
     using WindowId = std::uint64_t;
 
     WindowCameras(WindowId window, bool isControlWindow);
 
-    /// The cameras shown while recording are restored only when the user wants that, and only
-    /// those that still exist.
+    /// Loads the saved state. The cameras shown in the record perspective are only restored if the user has
+    /// enabled this in the settings, and only those that still exist.
     void load();
     void save() const;
 
     WindowId window() const { return m_window; }
-    /// One before it has closed.
+    /// Called after a window saved before this one is closed, because this one then moves up by one position.
     void decrementWindowId() { --m_window; }
-    /// The cameras that are selected in the control window are recorded.
+    /// Returns true for the control window. The cameras selected there are the ones that are recorded.
     bool isControlWindow() const { return m_isControlWindow; }
 
-    /// Follows the live cameras: forgets those that have gone, and gives new ones a place in the
-    /// order.
+    /// Updates the selection, the visible cameras and the order after the list of live cameras has changed.
+    /// New cameras are added at the end of the order.
     void update();
 
-    // The selection. In the review perspective nothing changes it.
+    // The selection. It can't be changed in the review perspective.
 
     std::set<CameraKey> selectedCameras() const { return m_selected; }
     bool isCameraSelected(CameraKey camera) const { return m_selected.contains(camera); }
-    /// `exclusive` deselects all others.
+    /// Selects `camera`, and deselects all others if `exclusive` is true.
     void selectCamera(CameraKey camera, bool exclusive);
     void selectCameras(const std::set<CameraKey>& cameras, bool exclusive);
     void selectCameraGroup(std::uint64_t group);
@@ -51,21 +51,22 @@ public:
     void deselectCamera(CameraKey camera);
     void deselectAllCameras();
 
-    // The cameras shown, for each perspective
+    // The cameras shown, separately for each perspective
 
-    /// What is seen: none while another page hides the pictures, in full screen one.
+    /// Returns the cameras whose pictures the user can see. In full screen, this is only one camera. In the
+    /// record perspective, the set is empty while another page hides the pictures.
     std::set<CameraKey> visibleCameras() const;
     bool isCameraVisible(CameraKey camera) const { return shown().contains(camera); }
-    /// Camera 0 stands for the whole video area.
+    /// Shows or hides a camera. Camera 0 stands for the entire video area.
     void setCameraVisible(CameraKey camera, bool visible);
-    /// At once, so that they start side by side.
+    /// Shows or hides several cameras in one step, so that they start in parallel.
     void setCamerasVisible(const std::set<CameraKey>& cameras, bool visible);
     void showAllCameras();
     void hideAllCameras();
-    /// Exactly the group's.
+    /// Shows the cameras of a group and hides all others.
     void showCameraGroup(std::uint64_t group);
 
-    /// Shows the camera alone on the whole screen; 0: the window as it was before.
+    /// Shows only `camera`, in full screen. 0 returns to the previous view.
     void setFullScreen(CameraKey camera);
     CameraKey fullScreenCamera() const { return m_fullScreenCamera; }
 
@@ -73,16 +74,18 @@ public:
 
     QVector<CameraKey> cameraOrder() const { return m_order; }
     void setCameraOrder(const QVector<CameraKey>& order);
-    /// Of the recording under review: as the live cameras of the same names.
+    /// Returns the order of the cameras in the recording under review. It is the same as that of the live
+    /// cameras with the same names.
     QVector<CameraKey> reviewCameraOrder() const;
-    /// Right behind another one; 0: to the front.
+    /// Moves `camera` directly after the camera `after`, or to the front if `after` is 0.
     void moveCamera(CameraKey camera, CameraKey after);
 
 signals:
     void sigSelectedCameraSetChanged();
     void sigVisibleCameraSetChanged();
     void sigCameraOrderChanged();
-    /// Comes before that of the visible cameras: the window makes room first.
+    /// Emitted before `sigVisibleCameraSetChanged`, so that the window hides or shows its panes and bars
+    /// first.
     void sigFullScreenChanged();
 
 private:

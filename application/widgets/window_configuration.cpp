@@ -19,7 +19,7 @@ std::uint64_t WindowConfiguration::windowCount() {
     const ConfigurationFile file;
     const std::uint64_t stored = file.value(countKey).toULongLong();
     std::uint64_t count = 0;
-    // The number may be damaged.
+    // The stored number may be damaged, so only count windows that are really there.
     while (count < stored && !file.values(windowGroup(count)).isEmpty())
         ++count;
     return count;

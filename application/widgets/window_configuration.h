@@ -14,10 +14,10 @@ public:
     /// inside it.
     explicit WindowConfiguration(std::uint64_t window, const QString& group = {});
 
-    /// How many windows are stored.
+    /// Returns the number of saved windows.
     static std::uint64_t windowCount();
     static void setWindowCount(std::uint64_t count);
-    /// Forgets one window; those behind it move up.
+    /// Removes a saved window. The windows after it move up by one position.
     static void removeWindow(std::uint64_t window);
 };
 

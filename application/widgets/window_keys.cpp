@@ -22,7 +22,8 @@ QShortcut* addKeys(const QString& keys, QWidget* window, QAbstractButton* button
     return onKeys(keys, window, button, [window, button] {
         if (!button->isEnabled())
             return;
-        // As at a click of the mouse, what is being typed counts: a camera's name, its exposure time.
+        // If the user is still typing in a field, such as a camera's name or exposure time, apply its new
+        // value first, as a mouse click would.
         if (QWidget* field = window->focusWidget())
             field->clearFocus();
         button->click();
@@ -32,7 +33,7 @@ QShortcut* addKeys(const QString& keys, QWidget* window, QAbstractButton* button
 void addKeys(const QString& keys, QWidget* window, QAction* action) {
     action->setToolTip(toolTipWith(action->toolTip(), keys));
     onKeys(keys, window, action, [action] {
-        // A disabled one could still be triggered.
+        // `trigger` also works for disabled actions.
         if (action->isEnabled())
             action->trigger();
     });

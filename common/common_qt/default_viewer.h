@@ -4,7 +4,7 @@
 
 namespace CommonQt {
 
-/// A message on black, for want of a frame.
+/// Shows a message on a black background while there is no frame.
 class VideoViewer::Impl::DefaultViewer : public QWidget {
 public:
     explicit DefaultViewer(Impl& impl);

@@ -9,14 +9,14 @@
 
 namespace CommonQt {
 
-/// A frame's picture in a scene, one unit a pixel.
+/// A frame's picture in a graphics scene. One unit of the scene is one pixel.
 class CustomFrameItem : public QGraphicsItem {
 public:
-    /// All pictures of a view may share the painter.
+    /// All pictures in a view can share `painter`.
     explicit CustomFrameItem(ScaledPainter& painter) : m_painter(painter) {}
 
-    /// From this row on. None takes the picture away. Raises, and keeps the last one, for a frame
-    /// that `frameToImage` can't show.
+    /// Shows `frame`, starting at the row `firstRow`, or removes the picture if `frame` is null. If
+    /// `frameToImage` doesn't support the frame, throws and keeps the previous picture.
     void setFrame(Common::FrameHandle frame, int firstRow = 0);
     bool hasFrame() const { return m_image != nullptr; }
 
@@ -28,7 +28,7 @@ private:
     ScaledPainter& m_painter;
 };
 
-/// Says in its place why there is no picture. Hidden at first.
+/// A text that is shown instead of a picture and explains why there is none. Hidden at first.
 class CustomErrorItem : public QGraphicsTextItem {
 public:
     CustomErrorItem();

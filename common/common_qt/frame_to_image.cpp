@@ -21,8 +21,9 @@ bool isGray(VideoFormat format) {
     return format == VideoFormat::Monochrome || isBayerFormat(format);
 }
 
-/// In which Qt draws the frame, after deeper samples were reduced to 8 bits; invalid for none.
-/// Qt names the colour in the highest bits first where a pixel is one number.
+/// Returns Qt's format for the frame after its samples have been reduced to 8 bits, or an invalid format if
+/// there is none. If a pixel is a single number, the names of Qt's formats begin with the color in the
+/// highest bits.
 QImage::Format imageFormat(const DataType& type) {
     switch (getVideoFormat(type)) {
     case VideoFormat::Rgb24:

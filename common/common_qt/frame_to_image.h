@@ -8,15 +8,16 @@
 
 namespace CommonQt {
 
-/// The frame as plain samples, to be read by a view. Raises, without a record in the log, when
-/// there is none or when it is no video.
+/// Returns the frame with unpacked samples, which a view can read. Throws, without writing to the log, if
+/// `frame` is null or isn't a video frame.
 Common::FrameHandle plainFrame(Common::FrameHandle frame);
 
-/// Raises the text for a view that can't show such frames.
+/// Throws an exception for a view that doesn't support such frames. Its message is shown to the user.
 [[noreturn]] void raiseNotSupported(const Common::DataType& type);
 
-/// The frame in full colour, as `frameToImage` takes it: itself wherever Qt can read its pixels
-/// as they are, else a new one. Raises, without a record in the log, for what can't be displayed.
+/// Returns the frame in full color, in a format that `frameToImage` supports. This is the frame itself if Qt
+/// can read its pixels, otherwise a new one. Throws, without writing to the log, if the frame can't be
+/// displayed.
 Common::FrameHandle convertForDisplay(Common::FrameHandle frame);
 
 /// Returns the frame as an image, or null if `frame` is null. The image uses the frame's own pixels and keeps

@@ -23,10 +23,10 @@ protected:
         });
     }
 
-    /// Takes the viewer's frame; raises when it can't be shown.
+    /// Shows the viewer's current frame. Throws if this isn't possible.
     virtual void showFrame() = 0;
     virtual void releaseFrame() = 0;
-    /// What stands in place of the frame has changed; empty: the frame itself.
+    /// Called when `error` has changed. It is shown instead of the frame, unless it is empty.
     virtual void onErrorChanged() = 0;
     const QString& error() const { return m_error; }
 
@@ -37,14 +37,14 @@ protected:
         } catch (...) {
             error = QString::fromStdString(Common::currentExceptionText());
         }
-        // Told once, not with every frame that has the same fault.
+        // Report an error once, not for each frame that has it.
         if (setError(error) && !error.isEmpty())
             emit m_impl.owner->sigError(error);
         updatePoint();
     }
 
-    /// Tells which point of the frame lies there: again, when the frame moves below the mouse. That is the
-    /// centre of one of the screen's pixels, as pictures are drawn by these.
+    /// Emits the point of the frame at the position `mouse`. Called again when the frame moves under the
+    /// mouse. The position is the center of a physical pixel, because pictures are drawn in physical pixels.
     virtual void emitPointAt(const QPointF& mouse) = 0;
     virtual void clearPoint() { emit m_impl.owner->sigNewCursorPoint(boost::none); }
     void updatePoint() {
@@ -71,7 +71,8 @@ protected:
         loseMouse();
     }
     void mouseMoveEvent(QMouseEvent* event) override {
-        // Within the view Qt tells whole points only, of which each may have several pixels.
+        // Within the view, Qt only reports whole points, which may consist of several physical pixels. So
+        // calculate the position from that in the window.
         const double ratio = this->devicePixelRatioF();
         const QPoint corner = (QPointF(event->windowPos().toPoint() - event->pos()) * ratio).toPoint();
         m_mouse = (event->windowPos() * ratio - corner + QPointF(0.5, 0.5)) / ratio;
@@ -98,7 +99,7 @@ private:
     boost::optional<QPointF> m_mouse;
 };
 
-/// One that shows a part of the frame.
+/// A view that can show a part of the frame and scroll.
 template <typename ScrollArea>
 class VideoViewer::Impl::ScrollingView : public FrameView<ScrollArea> {
 protected:
@@ -109,7 +110,7 @@ protected:
         this->updatePoint();
     }
     bool viewportEvent(QEvent* event) override {
-        if (event->type() == QEvent::Leave) // towards a scroll bar, too
+        if (event->type() == QEvent::Leave) // also when the mouse moves to a scroll bar
             this->loseMouse();
         return ScrollArea::viewportEvent(event);
     }

@@ -111,7 +111,7 @@ void VideoViewer::Impl::HistogramViewer::paintEvent(QPaintEvent*) {
                 drawn.emplace_back(x, height() - barHeight, bars.width, barHeight);
             x += bars.width;
         }
-        // Cyan stands for blue, which is hard to see on black.
+        // Draw blue values in cyan, because blue is hard to see on black.
         static constexpr Qt::GlobalColor colors[] = {Qt::red, Qt::green, Qt::cyan};
         painter.setBrush(QColor(m_charts.size() == 1 ? Qt::white : colors[chart]));
         painter.drawRects(drawn.data(), int(drawn.size()));

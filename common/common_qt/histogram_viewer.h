@@ -6,7 +6,7 @@
 
 namespace CommonQt {
 
-/// How often each value occurs in the frame: a chart for each colour, side by side.
+/// Shows how often each value occurs in the frame. There is a chart for each color, side by side.
 class VideoViewer::Impl::HistogramViewer : public FrameView<QWidget> {
 public:
     explicit HistogramViewer(Impl& impl);
@@ -21,24 +21,25 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    /// Several values share a bar when there is no room for all.
+    /// If there isn't enough space for all values, several of them share a bar.
     struct Bars {
         int count = 0;
         int width = 1;
         int chartWidth = 0;
     };
     Bars bars() const;
-    /// The lowest value in the bar.
+    /// Returns the lowest value that a bar stands for.
     int level(int bar, int barCount) const { return int((qint64(bar) << m_bits) / barCount); }
-    /// Adds the values up to bars.
+    /// Adds up the counts of the values that share a bar.
     void updateCharts();
 
     unsigned m_bits = 0;
-    /// Room for them; the fourth of a pixel of four samples stays empty.
+    /// Number of charts for which there is space. If pixels have four samples, the space for the fourth stays
+    /// empty.
     int m_chartCount = 0;
-    /// Of each value, for each colour as it lies in memory.
+    /// Count of each value, for each color in the order in memory.
     std::vector<std::uint32_t> m_counts;
-    /// Of each bar, for each chart from the left.
+    /// Count of each bar, for each chart from left to right.
     std::vector<std::vector<std::uint32_t>> m_charts;
     bool m_isBlueFirst = false;
 };

@@ -5,8 +5,8 @@
 
 namespace CommonQt {
 
-/// A table whose columns stay where they are when a row is chosen: a long text would take those
-/// before it out of sight.
+/// A table that doesn't scroll horizontally when a row is selected. Otherwise, a long text could move the
+/// columns before it out of view.
 template <typename Table>
 class HorizontalScrollKeeper : public Table {
 public:

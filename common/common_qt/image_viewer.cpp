@@ -58,10 +58,11 @@ void VideoViewer::Impl::ImageViewer::scalePictures() {
     setTransform(QTransform::fromScale(scale, scale));
 }
 
-/// Around the picture alone: each live frame draws the view anew.
+/// Draws the background only around the picture. This saves time, because the view is drawn again for each
+/// live frame.
 void VideoViewer::Impl::ImageViewer::drawBackground(QPainter* painter, const QRectF& area) {
     const QTransform transform = painter->worldTransform();
-    // Its edges may cover pixels in part.
+    // The edges of the picture may cover pixels only partly.
     const QRect picture = transform.mapRect(m_picture->boundingRect()).adjusted(1, 1, -1, -1).toRect();
     painter->save();
     painter->resetTransform();

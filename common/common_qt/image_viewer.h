@@ -4,13 +4,13 @@
 
 namespace CommonQt {
 
-/// The frame as a picture that can be moved.
+/// Shows the frame as a picture that the user can move.
 class VideoViewer::Impl::ImageViewer : public PictureViewer {
 public:
     explicit ImageViewer(Impl& impl);
 
     void updateRenderHints();
-    /// Of the frame's pixels, that in the view's upper left corner.
+    /// Returns the frame's pixel in the upper left corner of the view.
     QPoint firstPixel() const;
     void scrollToPixel(const QPoint& pixel);
 
@@ -29,7 +29,8 @@ private:
     void zoomInto(const QRectF& selection);
 
     CustomFrameItem* const m_picture; // owned by the scene
-    /// In the scene, while the user selects what to zoom into.
+    /// Where the selected area starts, in scene coordinates. Only set while the user selects the area to zoom
+    /// into.
     boost::optional<QPointF> m_selectionStart;
 };
 

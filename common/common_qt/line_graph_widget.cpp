@@ -15,7 +15,7 @@ namespace CommonQt {
 
 namespace {
 
-/// Until there are data, the minimum lies above the maximum.
+/// The range of an axis. Until there is data, its minimum is greater than its maximum.
 struct Range {
     static constexpr double noMinimum = 2147483647.0;
     static constexpr double noMaximum = 0;
@@ -26,7 +26,8 @@ struct Range {
     bool isSet() const { return minimum < maximum; }
     double at(double fraction) const { return minimum + (maximum - minimum) * fraction; }
     double fractionOf(double value) const { return (value - minimum) / (maximum - minimum); }
-    /// To whole steps; 0: to the value itself.
+    /// Extends the range to include `value`, rounded to a multiple of `step`. If `step` is 0, the value isn't
+    /// rounded.
     void include(double value, double step) {
         if (value < minimum)
             minimum = step > 0 ? std::floor(value / step) * step : value;
@@ -35,7 +36,7 @@ struct Range {
     }
 };
 
-/// At the lowest or the highest point.
+/// A line at the lowest or the highest point of a series.
 struct ExtremeLine {
     bool isDrawn = false;
     bool isInLegend = false;
@@ -63,7 +64,8 @@ struct LegendEntry {
     QColor color;
 };
 
-/// Far points lie outside all the same, and fit into a whole number.
+/// Rounds a coordinate, and limits it so that it fits into an integer. Points this far away are outside the
+/// widget anyway.
 int pixel(double coordinate) {
     return qRound(std::clamp(coordinate, -1e6, 1e6));
 }
@@ -72,7 +74,7 @@ QString labelText(double value) {
     return QString::number(value, 'f', 0);
 }
 
-/// How many labels of a size have room, 21 at most.
+/// Returns how many labels of this size fit along an axis, at most 21.
 int labelCount(int size, int axisLength) {
     int count = 21;
     while (count > 0 && count * size >= axisLength)
@@ -80,7 +82,7 @@ int labelCount(int size, int axisLength) {
     return count;
 }
 
-/// Where the label stands along an axis; a single one at its start.
+/// Returns a label's position along the axis, from 0 to 1. A single label is at the start.
 double labelFraction(int label, int count) {
     return count > 1 ? double(label) / (count - 1) : 0;
 }
@@ -101,9 +103,9 @@ struct LineGraphWidget::Impl {
     bool isLegendVisible = false;
 
     QFont titleFont{QFont(graph.font().family())};
-    /// Of the legend, too.
+    /// Also used for the legend.
     QFont labelFont{QFont(graph.font().family())};
-    /// Between the widget and the plot.
+    /// Space between the edges of the widget and the plot.
     QMargins margins{60, 60, 60, 60};
     int legendHeight = 0;
 
@@ -230,7 +232,7 @@ QSize LineGraphWidget::minimumSizeHint() const {
     return QSize(100, 100).grownBy(m_impl->margins);
 }
 
-/// Of the wider end.
+/// Returns the width of the wider of the axis's two end labels.
 int LineGraphWidget::Impl::labelWidth(Axis axis) const {
     if (!ranges[axis].isSet())
         return 0;
@@ -251,7 +253,7 @@ std::vector<LegendEntry> LineGraphWidget::Impl::legend() const {
     return entries;
 }
 
-/// Tells each entry its row and its distance from the left; returns how many rows they take.
+/// Calls `place` for each entry with its row and its distance from the left. Returns the number of rows.
 template <typename Place>
 int LineGraphWidget::Impl::placeLegend(Place place) const {
     const QFontMetrics metrics(labelFont);
@@ -271,7 +273,7 @@ int LineGraphWidget::Impl::placeLegend(Place place) const {
 void LineGraphWidget::Impl::updateLayout() {
     const int labelHeight = QFontMetrics(labelFont).height();
     const int titleHeight = QFontMetrics(titleFont).height();
-    // Fast drives have long figures.
+    // The speeds of fast drives are long numbers.
     margins.setLeft(std::max(60, titleHeight + labelWidth(Y1) + 15));
     margins.setTop(labelHeight / 2 + 5);
     margins.setRight(hasSecondAxis ? 65 : 5 + labelWidth(X) / 2);
@@ -299,7 +301,7 @@ void LineGraphWidget::paintEvent(QPaintEvent*) {
         m_impl->drawSeries(painter, series);
 }
 
-/// False when there is no room for a label.
+/// Returns false if there isn't enough space for a label.
 bool LineGraphWidget::Impl::drawAxes(QPainter& painter) {
     painter.setPen(Qt::black);
     painter.setFont(labelFont);
@@ -346,7 +348,7 @@ void LineGraphWidget::Impl::drawTitles(QPainter& painter) {
     painter.drawText(QRect(0, bottom + below, graph.width(), margins.bottom() - below),
                      Qt::AlignHCenter | Qt::AlignTop, titles[X]);
     painter.save();
-    // Upwards, beside the labels
+    // Draw the title upward, next to the labels.
     painter.translate(metrics.ascent() + 3, (graph.height() + metrics.horizontalAdvance(titles[Y1])) / 2);
     painter.rotate(-90);
     painter.drawText(0, 0, titles[Y1]);
@@ -394,7 +396,7 @@ void LineGraphWidget::Impl::drawSeries(QPainter& painter, const Series& drawn) {
     const auto [highest, lowest] = std::minmax_element(
         line.begin(), line.end(), [](const QPoint& a, const QPoint& b) { return a.y() < b.y(); });
     const int top = highest->y(), bottom = lowest->y();
-    // The last point isn't joined.
+    // The last point isn't part of the line.
     line.prepend({left, line.front().y()});
     line.removeLast();
     painter.drawPolyline(line);

@@ -8,7 +8,7 @@ class QToolButton;
 
 namespace CommonQt {
 
-/// Asks for a text to look for, any number of times. Deletes itself when it is closed.
+/// Lets the user search for texts, any number of times. Deletes itself when it is closed.
 class LogFindDialog : public QDialog {
     Q_OBJECT
 

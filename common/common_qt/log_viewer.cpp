@@ -27,7 +27,7 @@ namespace CommonQt {
 
 namespace {
 
-/// Nobody could write a log there.
+/// Returns true if the folder doesn't allow writing a log.
 bool isInReadOnlyFolder(const QString& path) {
     QFileInfo folder(QFileInfo(path).absolutePath());
     while (!folder.exists() && !folder.isRoot())
@@ -35,7 +35,7 @@ bool isInReadOnlyFolder(const QString& path) {
     return !folder.isWritable();
 }
 
-/// What a record's type stands for; older programs wrote whole words.
+/// Returns the severity for a record's type. Older programs wrote complete words.
 QMessageBox::Icon severityOf(const QString& type) {
     if (type.contains("ERR"))
         return QMessageBox::Critical;
@@ -68,9 +68,9 @@ public:
     const bool newIcons;
 
     QTreeWidget* table = nullptr;
-    /// The records were forgotten while nobody could see them.
+    /// True if the records were removed while the viewer was hidden.
     bool isForgotten = false;
-    /// Why records are missing
+    /// Shows why records are missing.
     QLabel* problem = nullptr;
     QAction* findAction = nullptr;
     QAction* clearAction = nullptr;
@@ -122,7 +122,7 @@ void LogViewer::Impl::build() {
     table->setUniformRowHeights(true);
     table->setIndentation(0);
     table->setRootIsDecorated(false);
-    // The row that a search found is seen while the dialog has the focus.
+    // Highlight the row that a search has found, even while the dialog has the focus.
     table->setStyleSheet("QTreeView::item::selected:active { color: white; background-color: darkblue } "
                          "QTreeView::item::selected:!active { color: white; background-color: darkblue }");
     table->setHeaderLabels(hasSources ? QStringList{"Date", "Source", "Type", "Description"}
@@ -183,10 +183,10 @@ void LogViewer::Impl::forgetRecords() {
         return;
     isForgotten = true;
     table->clear();
-    malloc_trim(0); // many small pieces, which the process would keep
+    malloc_trim(0); // many small blocks, which the process would keep
 }
 
-/// Answers why it can't.
+/// Adds the records of a file to `items`. Returns why the file can't be read, or an empty string on success.
 QString LogViewer::Impl::readFile(const QString& path, QList<QTreeWidgetItem*>& items) const {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly | QIODevice::Text)) {
@@ -196,7 +196,7 @@ QString LogViewer::Impl::readFile(const QString& path, QList<QTreeWidgetItem*>& 
     QFont bold = table->font();
     bold.setBold(true);
     while (!file.atEnd()) {
-        // Date, type and description; a record's further lines have no such parts.
+        // A record has a date, a type and a description. Its additional lines don't, and are skipped.
         QStringList parts = QString::fromUtf8(file.readLine()).split('\x02');
         if (parts.size() != 3)
             continue;
@@ -234,7 +234,7 @@ void LogViewer::Impl::find(const QString& text, bool startAtSelectedRow) {
     const OverrideCursor wait(Qt::WaitCursor);
     searchText = text;
     searchFromSelectedRow = startAtSelectedRow;
-    // The current row won't do: the table has one as soon as it has the focus.
+    // Don't use the current row, because the table has one as soon as it gets the focus.
     const int selected = table->indexOfTopLevelItem(table->selectedItems().value(0));
     bool isFound = false;
     for (int row = 0; row < table->topLevelItemCount(); ++row) {
@@ -315,7 +315,7 @@ void LogViewer::showEvent(QShowEvent* event) {
 
 void LogViewer::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    if (!event->spontaneous()) // else only the window is minimised
+    if (!event->spontaneous()) // otherwise only the window was minimized
         m_impl->forgetRecords();
     if (m_impl->findDialog)
         m_impl->findDialog->close();

@@ -7,15 +7,15 @@
 
 namespace CommonQt {
 
-/// The records of one or more log files as a table, to be searched, erased and opened in the
-/// desktop's own program. Reads the files at `refresh`, and when it comes back into sight: hidden
-/// it keeps no records.
+/// Shows the records of one or more log files in a table. The user can search and erase them, and open the
+/// files in the desktop's own program. The files are read by `refresh`, and when the viewer becomes visible
+/// again, because it keeps no records while it is hidden.
 class LogViewer : public QWidget {
     Q_OBJECT
 
 public:
-    /// With as many names as files, two at least, a column tells where a record comes from.
-    /// `newIcons` is for programs that have the icons under their newer names.
+    /// If there are at least two files, with a name for each, a column shows where a record comes from.
+    /// `newIcons` is for programs whose icons have their newer file names.
     LogViewer(QStringList logFiles, QStringList sourceNames, bool newIcons);
     ~LogViewer() override;
 

@@ -35,7 +35,7 @@ constexpr FileKind gainKind{"Gain", "Gain", "gdf"};
 constexpr FileKind offsetKind{"Offset", "Offset", "shf"};
 constexpr FileKind defectKind{"Defect", "Sensor Defect", "sdf"};
 
-/// What the correction's settings can hold, in UTF-8.
+/// Maximum length of a path in the correction's settings, in bytes of UTF-8.
 constexpr int maxPathSize = 255;
 
 /// The dialog's row for one kind of file.
@@ -49,7 +49,7 @@ public:
         m_path->setToolTip(atStart + " calibration file");
         m_path->setPlaceholderText(atStart + " file");
         auto* select = new QPushButton("Select...");
-        select->setAutoDefault(false); // the return key calibrates
+        select->setAutoDefault(false); // pressing Enter starts the calibration
         select->setToolTip(QString("Browse the file system to select a %1 file").arg(content));
         QObject::connect(select, &QPushButton::clicked, m_path, [this] { browse(); });
         auto* row = new QHBoxLayout;
@@ -64,12 +64,12 @@ public:
     QString path() const { return m_path->text(); }
     std::string nativePath() const { return path().toStdString(); }
 
-    /// False when the user gives up.
+    /// Returns false if the user cancels.
     bool browse() {
         const QString folder = path().isEmpty() ? documents() : QFileInfo(path()).path();
         QFileDialog dialog(m_path->window(), QString("Select a %1 File").arg(m_kind.content), folder,
                            QString("%1 Files (*.%2)").arg(m_kind.name, m_kind.extension));
-        // The calibration will write it. Nothing is saved yet.
+        // Selecting the file doesn't write it yet. The calibration does.
         dialog.setLabelText(QFileDialog::Accept, "Select");
         const QString path = chooseFileToWrite(dialog, m_kind.extension);
         if (path.isEmpty())
@@ -77,7 +77,8 @@ public:
         setPath(path);
         return true;
     }
-    /// A name alone would lie wherever the program was started.
+    /// Puts a file without a folder into the user's documents folder. Otherwise it would be wherever the
+    /// program was started.
     void completePath() {
         if (!path().contains('/'))
             setPath(documents() + '/' + path());
@@ -98,11 +99,12 @@ private:
 
 void showMessageBox(QMessageBox::Icon icon, const QString& text, QWidget* parent) {
     QMessageBox box(icon, QCoreApplication::applicationName(), text, QMessageBox::Ok, parent);
-    box.setTextFormat(Qt::PlainText); // file names may look like markup
+    box.setTextFormat(Qt::PlainText); // file names can look like HTML
     box.exec();
 }
 
-/// A box with a button that only this program presses, when the work is done.
+/// A message box for work in progress. The user can't click its button: the program does so when the work is
+/// done.
 class WorkBox : public QMessageBox {
 public:
     WorkBox(const QString& text, QWidget* parent)
@@ -137,7 +139,7 @@ struct NUCWidget::Impl {
 
     void updateStart() { start->setEnabled(frame && (gain.isWanted() || offset.isWanted())); }
     void calibrate();
-    /// False, here and below, when the user gives up.
+    /// This function and the next two return false if the user cancels.
     bool askToCapture(const QString& text);
     bool capture(CalibrationFrames& set);
     bool chooseFiles();
@@ -226,7 +228,7 @@ bool NUCWidget::Impl::capture(CalibrationFrames& set) {
     auto* layout = static_cast<QGridLayout*>(box.layout());
     layout->addWidget(progress, 1, 0, 1, layout->columnCount()); // above the buttons
 
-    // The frame that is there may be older than the light, or the cover.
+    // The current frame may be older than the change of the light or the cover, so wait for the next one.
     std::uint64_t lastNumber = frame->getFrameNumber();
     std::exception_ptr failure;
     QTimer timer;
@@ -284,7 +286,7 @@ void NUCWidget::Impl::calculate(const CalibrationFrames& dark, const Calibration
     });
     timer.start(100);
     box.exec();
-    result.get(); // raises what went wrong
+    result.get(); // throws if the calculation failed
 }
 
 void NUCWidget::Impl::writeDefects(const CalibrationFrames& dark, const CalibrationFrames& light) {

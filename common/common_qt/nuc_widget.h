@@ -8,13 +8,13 @@
 
 namespace CommonQt {
 
-/// The dialog "Non-Uniformity Calibration": takes frames of an evenly lit and of a covered sensor,
-/// and writes from them the files that the correction of a sensor works with. GUI thread only.
+/// The dialog "Non-Uniformity Calibration". Captures frames while the sensor is evenly lit and while it is
+/// covered, and writes the files for correcting it. GUI thread only.
 class NUCWidget : public QDialog {
     Q_OBJECT
 
 public:
-    /// The files in use so far; empty: none.
+    /// The parameters are the files that are currently used. They are empty if there are none.
     NUCWidget(const QString& gainFile, const QString& offsetFile, const QString& defectFile, QWidget* parent);
     ~NUCWidget() override;
 
@@ -23,7 +23,7 @@ public:
     QString defectFile() const;
 
 public slots:
-    /// The camera's newest frame, uncorrected.
+    /// Receives the camera's latest frame, without correction.
     void onFrame(Common::FrameHandle frame);
 
 private:

@@ -6,8 +6,8 @@
 
 namespace CommonQt {
 
-/// For text fields that hold a number: nothing but digits can be typed, and what is too large becomes
-/// the limit before anybody reads it.
+/// A validator for text fields that contain a number. Only digits can be typed, and numbers above `limit` are
+/// replaced with `limit` immediately.
 class NumberUpTo : public QValidator {
 public:
     NumberUpTo(quint64 limit, QObject* parent) : QValidator(parent), m_limit(limit) {}

@@ -54,13 +54,13 @@ void VideoViewer::Impl::PictureViewer::scaleScene() {
         return;
     }
     resetTransform();
-    m_errorItem->setTextWidth(-1); // one line, if there is room
+    m_errorItem->setTextWidth(-1); // one line, if there is enough space
     if (m_errorItem->boundingRect().width() > viewport()->width())
         m_errorItem->setTextWidth(viewport()->width());
     scene()->setSceneRect(m_errorItem->boundingRect());
 }
 
-/// What lies under the position stays there.
+/// Changes the zoom level. The point at `position` stays there.
 void VideoViewer::Impl::PictureViewer::zoomAround(const QPoint& position, double zoom) {
     const QPointF point = mapToScene(position);
     m_impl.owner->setZoomLevel(zoom);

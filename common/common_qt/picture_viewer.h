@@ -5,8 +5,8 @@
 
 namespace CommonQt {
 
-/// A view that draws frames as pictures, to be zoomed and fitted, or the text of what went wrong
-/// with them.
+/// The base class of views that show frames as pictures, which can be zoomed and fitted into the view. If a
+/// frame can't be shown, the view shows the reason.
 class VideoViewer::Impl::PictureViewer : public ScrollingView<QGraphicsView> {
 public:
     virtual void updateScrollBars();
@@ -14,17 +14,18 @@ public:
 protected:
     explicit PictureViewer(Impl& impl);
 
-    /// By the zoom or into the view.
+    /// Scales the pictures by the zoom level, or fits them into the view.
     virtual void scalePictures() = 0;
     void zoomAround(const QPoint& position, double zoom);
-    /// Of Qt's pixels for one of a frame. The zoom counts the screen's, which may be smaller.
+    /// Returns the number of Qt's pixels for one pixel of the frame. The zoom level refers to physical
+    /// pixels, which may be smaller.
     double zoomedScale() const { return m_impl.zoom / devicePixelRatioF(); }
 
     void onErrorChanged() override;
     void wheelEvent(QWheelEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
-    /// For all pictures of the scene.
+    /// Shared by all pictures in the scene.
     ScaledPainter m_painter;
 
 private:

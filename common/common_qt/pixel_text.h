@@ -11,8 +11,8 @@ class QPainter;
 
 namespace CommonQt {
 
-/// Thousands of short texts in one colour, drawn at once: in less than half of the time that
-/// `QPainter::drawText` takes for them. Digits, A to F and commas alone.
+/// Draws thousands of short texts in one color at once. This takes less than half as long as with
+/// `QPainter::drawText`. Only digits, the letters A to F, and commas are supported.
 class PixelText {
 public:
     explicit PixelText(const QFont& font);
@@ -20,9 +20,9 @@ public:
     int digitWidth() const { return m_digitWidth; }
     int lineHeight() const { return m_lineHeight; }
 
-    /// In the middle of the cell.
+    /// Adds a text in the center of `cell`.
     void add(std::string_view text, const QRect& cell);
-    /// All of it; then there is none.
+    /// Draws all added texts, and then removes them.
     void draw(QPainter& painter);
 
 private:

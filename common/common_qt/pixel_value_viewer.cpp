@@ -18,7 +18,7 @@ using Common::VideoFormat;
 
 namespace {
 
-constexpr int margin = 8; // of a cell, both sides together
+constexpr int margin = 8; // of a cell: the sum of both sides
 
 QFont fontOfSize(QFont font, int textSize) {
     static constexpr int points[] = {8, 12, 24};
@@ -61,7 +61,7 @@ void VideoViewer::Impl::PixelValueViewer::scrollToPixel(const QPoint& pixel) {
 void VideoViewer::Impl::PixelValueViewer::showFrame() {
     const Common::FrameHandle frame = plainFrame(m_impl.frame);
     m_samples = pixelSamples(*frame->getDataType());
-    Common::VideoProcessor::pixelRows(frame, m_samples.pixelBytes()); // which raises for short ones
+    Common::VideoProcessor::pixelRows(frame, m_samples.pixelBytes()); // throws if the frame is too short
     m_frame = frame;
     layOut();
 }
@@ -163,7 +163,7 @@ void VideoViewer::Impl::PixelValueViewer::drawValues(QPainter& painter, int colu
         m_text.draw(painter);
         return;
     }
-    // The colour of the filter before each pixel.
+    // Draw each value in the color of the filter in front of its pixel.
     const auto red =
         Common::VideoProcessor::redSample(format).afterCropping(unsigned(first.x()), unsigned(first.y()));
     const auto draw = [&](Qt::GlobalColor color) {
@@ -191,7 +191,7 @@ void VideoViewer::Impl::PixelValueViewer::wheelEvent(QWheelEvent* event) {
 void VideoViewer::Impl::PixelValueViewer::emitPointAt(const QPointF& mouse) {
     const double x = mouse.x() - m_headerWidth, y = mouse.y() - m_rowHeight;
     const QPoint hovered(x < 0 ? -1 : int(x / m_columnWidth), y < 0 ? -1 : int(y / m_rowHeight));
-    // A whole table is drawn for each change.
+    // Only update when the cell changes, because this draws the entire table.
     if (hovered != std::exchange(m_hovered, hovered))
         viewport()->update();
     boost::optional<QPointF> point;

@@ -8,14 +8,14 @@
 
 namespace CommonQt {
 
-/// The frame's samples as they came, in a table with a cell for each pixel.
+/// Shows the frame's original samples in a table with a cell for each pixel.
 class VideoViewer::Impl::PixelValueViewer : public ScrollingView<QAbstractScrollArea> {
 public:
     explicit PixelValueViewer(Impl& impl);
 
-    /// The viewer's base, text size or underlay has changed.
+    /// Called when the viewer's number base, text size or underlay has changed.
     void updateLook();
-    /// That in the first cell.
+    /// Returns the pixel in the first cell.
     QPoint firstPixel() const;
     void scrollToPixel(const QPoint& pixel);
 
@@ -31,7 +31,7 @@ protected:
 
 private:
     void layOut();
-    /// Column 0 and row 0 hold the headers.
+    /// Column 0 and row 0 contain the headers.
     QRect cell(int column, int row) const;
     void drawHeaders(QPainter& painter, int columns, int rows) const;
     void drawValues(QPainter& painter, int columns, int rows);
@@ -40,10 +40,10 @@ private:
     PixelSamples m_samples{};
     PixelText m_text;
 
-    // The table: as many cells as there is room for, headers apart.
+    // The table has as many cells as fit into the view. Headers don't count.
     int m_columns = 1, m_rows = 1;
     double m_headerWidth = 0, m_columnWidth = 1, m_rowHeight = 1;
-    /// Under the cursor, from 0; -1 for headers, too.
+    /// The cell under the mouse, starting at 0. Coordinates are -1 in the headers or if there is no cell.
     QPoint m_hovered{-1, -1};
     boost::optional<QPointF> m_emittedPoint;
 };

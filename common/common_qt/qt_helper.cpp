@@ -72,7 +72,7 @@ QLabel* plainLabel(const QString& text) {
 
 QString chooseFileToWrite(QFileDialog& dialog, const QString& extension) {
     dialog.setAcceptMode(QFileDialog::AcceptSave);
-    // Names with a dot it leaves alone.
+    // The dialog doesn't add this to names that contain a dot.
     dialog.setDefaultSuffix(extension);
     while (dialog.exec() == QDialog::Accepted) {
         const QString path = dialog.selectedFiles().front();
@@ -81,7 +81,7 @@ QString chooseFileToWrite(QFileDialog& dialog, const QString& extension) {
         const QString whole = path + '.' + extension;
         if (!QFileInfo::exists(whole))
             return whole;
-        // Now the dialog itself asks.
+        // Open the dialog again with this file, so that it asks whether to replace it.
         dialog.selectFile(whole);
     }
     return {};

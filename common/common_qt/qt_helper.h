@@ -7,10 +7,10 @@
 class QFileDialog;
 class QLabel;
 
-/// Small helpers that the program's windows share. GUI thread only.
+/// Small helper functions and classes for the program's windows. GUI thread only.
 namespace CommonQt {
 
-/// The mouse cursor of the whole program for as long as it lives; inside another one too.
+/// Changes the mouse cursor of the entire program while this object exists. Objects can be nested.
 class OverrideCursor {
 public:
     explicit OverrideCursor(Qt::CursorShape shape);
@@ -19,8 +19,8 @@ public:
     ~OverrideCursor();
 };
 
-/// Keeps an object, and with `recursive` all that it owns, from emitting signals. At the end
-/// they all emit again, even those that were blocked before.
+/// Blocks the signals of an object and, if `recursive` is true, of all its children. The destructor unblocks
+/// all of them, even those that were blocked before.
 class SignalBlocker {
 public:
     explicit SignalBlocker(QObject* object, bool recursive = false);
@@ -33,11 +33,11 @@ private:
     const bool m_recursive;
 };
 
-/// For all below the object, not for itself.
+/// Affects all children of the object, direct and indirect, but not the object itself.
 void blockChildSignals(QObject* object, bool block);
 
-/// From an icon file with pictures of several sizes, the one that fits best, never enlarged.
-/// Null when the file can't be read.
+/// Returns the image that fits best from an icon file with several sizes. Images are never enlarged. Null if
+/// the file can't be read.
 QPixmap pixmapFromIconFile(const QString& path, int size);
 
 /// Scales the width of a control from the usual font to the desktop's font. Use it for every fixed width,
@@ -45,17 +45,20 @@ QPixmap pixmapFromIconFile(const QString& path, int size);
 /// `usualWidth`.
 int widthForFont(int usualWidth);
 
-/// The tool tip that shows a text as it stands. Tool tips take what looks like HTML for HTML, which reads
-/// any file: whatever comes from recordings, cameras, files, the network or people goes through here.
+/// Returns a tool tip that shows `text` literally. Qt interprets texts that look like HTML, and HTML can read
+/// any file. So use this function for all texts that come from recordings, cameras, files, the network or
+/// users.
 QString plainToolTip(const QString& text);
-/// The same for a label, which guesses, too. So does one that a `QFormLayout` makes of a text.
+/// Creates a label that shows `text` literally. Other labels interpret HTML, too, including those that
+/// `QFormLayout` creates from a text.
 QLabel* plainLabel(const QString& text = {});
 
-/// The path of the file that the user wants to write, empty when they give up. Also a name with a dot gets
-/// the extension, "Samsung 1.5 TB". Who chooses a file that exists is asked.
+/// Lets the user choose a file to write. Returns its path, or an empty string if the user cancels. The
+/// extension is added even if the name contains a dot, as in "Samsung 1.5 TB". If the file exists, the user
+/// is asked whether to replace it.
 QString chooseFileToWrite(QFileDialog& dialog, const QString& extension);
 
-/// "1.5 MB"; 1 KB has 1024 bytes.
+/// Returns a text such as "1.5 MB". 1 KB is 1024 bytes.
 QString byteSizeText(qint64 bytes, int decimals);
 
 } // namespace CommonQt

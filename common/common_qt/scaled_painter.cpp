@@ -15,7 +15,7 @@ namespace CommonQt {
 
 namespace {
 
-/// The pixels of a row that lie at these offsets, as the screen has them.
+/// Converts the pixels at `offsets` in a row of the image to the screen's format.
 using SampleRow = void (*)(const uchar* row, const std::vector<int>& offsets, QRgb* out);
 
 template <QRgb (*colorOf)(const uchar* pixel)>
@@ -40,7 +40,7 @@ QRgb redLowest30(const uchar* pixel) {
     return qRgb(value >> 2 & 0xFF, value >> 12 & 0xFF, value >> 22 & 0xFF);
 }
 
-/// In a single step, but it also reads the byte behind the pixel.
+/// Converts a pixel in one step, but also reads the byte after it.
 QRgb blueFirstOfMore(const uchar* pixel) {
     return qFromLittleEndian<QRgb>(pixel) | 0xFF000000;
 }
@@ -53,7 +53,7 @@ SampleRow samplerFor(QImage::Format format, bool isLastRow) {
     case QImage::Format_RGBX8888:
         return sampleRow<redFirst>;
     case QImage::Format_BGR888:
-        // Behind the last row nothing may lie.
+        // After the last row, there may be no further byte.
         return isLastRow ? sampleRow<blueFirst> : sampleRow<blueFirstOfMore>;
     case QImage::Format_BGR30:
         return sampleRow<redLowest30>;
@@ -62,7 +62,8 @@ SampleRow samplerFor(QImage::Format format, bool isLastRow) {
     }
 }
 
-/// Which pixel of the image is seen at each of these of the canvas, along one axis.
+/// Returns for each pixel of the canvas which pixel of the image it shows, along one axis. The results are
+/// multiplied by `step`.
 std::vector<int> nearestPixels(int first, int count, double origin, double scale, int size, int step) {
     std::vector<int> pixels(static_cast<std::size_t>(count));
     for (int i = 0; i < count; ++i)
@@ -70,8 +71,8 @@ std::vector<int> nearestPixels(int first, int count, double origin, double scale
     return pixels;
 }
 
-/// Calls work(top, bottom) for bands of these rows, side by side. The cost is that of a
-/// pixel, counted in bytes to copy.
+/// Calls `work(top, bottom)` for horizontal bands of the visible area, in parallel. `cost` is the work for
+/// one pixel, expressed as a number of bytes to copy.
 template <typename Work>
 void inBands(const QRect& seen, std::size_t cost, const Work& work) {
     const unsigned bands = Common::VideoProcessor::bandCount(seen.height(), cost * seen.width());
@@ -86,7 +87,7 @@ void drawNearest(QImage& canvas, const QRect& seen, const QImage& image, const Q
                                                    image.width(), image.depth() / 8);
     const std::vector<int> rows =
         nearestPixels(seen.y(), seen.height(), transform.dy(), transform.m22(), image.height(), 1);
-    // The most usual picture.
+    // The most common case.
     const bool isPlainBgr = image.format() == QImage::Format_BGR888 && transform.m11() == 1 &&
                             columns.back() - columns.front() == 3 * (seen.width() - 1);
     auto* const first = reinterpret_cast<QRgb*>(canvas.scanLine(seen.y())) + seen.x();
@@ -121,7 +122,7 @@ void drawSmooth(QImage& canvas, const QRect& seen, const QImage& image, const QT
 } // namespace
 
 void ScaledPainter::draw(QPainter& painter, const QImage& image, const QRect& view) {
-    // In the screen's pixels, which may be smaller than Qt's.
+    // Calculate in physical pixels, which may be smaller than Qt's.
     const double ratio = painter.device()->devicePixelRatioF();
     const QTransform transform = painter.worldTransform() * QTransform::fromScale(ratio, ratio);
     const QRect canvasArea(QPoint(), view.size() * ratio);

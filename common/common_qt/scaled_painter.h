@@ -11,12 +11,12 @@ namespace CommonQt {
 /// where drawing is most of the GUI thread's work.
 class ScaledPainter {
 public:
-    /// At the painter's origin, under its transformation, which only scales and moves. The
-    /// image is one of `frameToImage`; the view is what is seen of the painted widget.
+    /// Draws `image` at the painter's origin, using its transformation, which may only scale and move. The
+    /// image must come from `frameToImage`. `view` is the visible part of the widget.
     void draw(QPainter& painter, const QImage& image, const QRect& view);
 
 private:
-    /// As large as the view, in the screen's own pixels.
+    /// As large as the view, in physical pixels.
     QImage m_canvas;
 };
 

@@ -38,7 +38,8 @@ VideoViewer::VideoViewer(QWidget* parent, boost::shared_ptr<Common::Log> log, bo
 }
 
 VideoViewer::~VideoViewer() {
-    // The views use the rest of it to their end, and tell nobody then.
+    // Delete the views first, because they use other members until they are destroyed. They shouldn't emit
+    // signals any more.
     blockSignals(true);
     delete m_impl->stack;
 }
@@ -71,7 +72,7 @@ void VideoViewer::Impl::showFrame() {
     if (stack->currentWidget() == view)
         emit sigNewFrame();
     else
-        stack->setCurrentWidget(view); // which draws the frame as it comes into sight
+        stack->setCurrentWidget(view); // this draws the frame, because the view becomes visible
 }
 
 void VideoViewer::setFrame(Common::FrameHandle frame, std::uint64_t firstLine) {
@@ -112,7 +113,7 @@ void VideoViewer::setDisplayMode(DisplayMode mode) {
     m_impl->displayMode = mode;
     emit sigNewDisplayMode(mode);
     m_impl->showFrame();
-    // The table opens where the picture was, and the other way round.
+    // Keep the same pixel in the upper left corner when switching between the picture and the table.
     if (previous == DisplayMode::Image && mode == DisplayMode::PixelValue)
         m_impl->pixelValueView->scrollToPixel(m_impl->imageView->firstPixel());
     else if (previous == DisplayMode::PixelValue && mode == DisplayMode::Image)

@@ -29,52 +29,52 @@ class VideoViewer : public QWidget {
 public:
     enum class DisplayMode : int { Image = 0, PixelValue = 1, Histogram = 2, Waterfall = 3 };
 
-    /// `pixelValueBase` is 2, 10 or 16; `pixelValueTextSize` 0 (small) to 2 (large).
+    /// `pixelValueBase` is 2, 10 or 16. `pixelValueTextSize` ranges from 0 (small) to 2 (large).
     VideoViewer(QWidget* parent, boost::shared_ptr<Common::Log> log, bool useOpenGL, const QColor& background,
                 bool acceptFocus, int pixelValueBase, int pixelValueTextSize, bool imageUnderlay);
     ~VideoViewer() override;
 
-    /// An empty frame brings up the message. `firstLine` is where the waterfall starts.
+    /// Shows `frame`, or the message if it is null. `firstLine` is where the waterfall starts.
     void setFrame(Common::FrameHandle frame, std::uint64_t firstLine = 0);
     void clear();
     Common::FrameHandle currentFrame() const;
-    /// As it is displayed; empty without a frame, and raises for one that can't be shown.
-    /// The pixels may be the frame's own: copy the image to keep it.
+    /// Returns the displayed image, or null if there is no frame. Throws if the frame can't be shown. The
+    /// image may use the frame's own pixels, so copy it if you want to keep it.
     boost::shared_ptr<QImage> currentImage() const;
-    /// What stands in the view while there is no frame.
+    /// Sets the text that is shown while there is no frame.
     void setMessage(const QString& text);
     const QString& message() const;
 
     void setDisplayMode(DisplayMode mode);
 
-    /// Kept within 0.01 and 1000.
+    /// The zoom level is limited to values from 0.01 to 1000.
     void setZoomLevel(double zoom);
     double zoomLevel() const;
-    /// The picture fills the view, whatever the zoom.
+    /// If `fit` is true, the picture is fitted into the view, regardless of the zoom level.
     void setFit(bool fit);
-    /// Without scroll bars.
+    /// In full screen, there are no scroll bars.
     void setFullScreen(bool on);
     void setAntiAlias(bool on);
     void setBackgroundColor(const QColor& color);
-    /// `ScrollHandDrag` moves the picture, `RubberBandDrag` zooms into what is selected.
+    /// `ScrollHandDrag` moves the picture. `RubberBandDrag` zooms into the selected area.
     void setDragMode(QGraphicsView::DragMode mode);
-    /// In pixels of the scroll bars for a picture, in columns and rows for pixel values.
+    /// `position` is in pixels of the scroll bars for a picture, and in columns and rows for pixel values.
     void setScrollPosition(DisplayMode mode, const QPoint& position);
     void resetScrollPosition();
 
     void setPixelValueBase(int base);
     void setPixelValueTextSize(int size);
-    /// Draws each monochrome pixel's grey under its value.
+    /// Draws the gray level of each monochrome pixel under its value.
     void setImageUnderlay(bool on);
 
 signals:
-    /// In the frame's pixels; none outside the frame.
+    /// The point under the mouse, in pixels of the frame. Not set outside the frame.
     void sigNewCursorPoint(boost::optional<QPointF> point);
     void sigNewZoomSelect();
-    /// Level and count of the bar under the cursor.
+    /// Value and count of the bar under the mouse.
     void sigNewHistogramPoint(boost::optional<QPoint> point);
     void sigNewDisplayMode(CommonQt::VideoViewer::DisplayMode displayMode);
-    /// What the view shows in place of a frame that it can't show.
+    /// Emitted when a frame can't be shown. The view shows `message` instead.
     void sigError(QString message);
     void sigFitChanged(bool fit);
     void sigMouseDoubleClick(QMouseEvent* e);

@@ -28,9 +28,9 @@ public:
     /// Returns the view of a display mode, or null if the mode doesn't exist. Creates the view when it is
     /// first needed.
     QWidget* view(DisplayMode mode);
-    /// Brings up the view of the frame, or the message when there is none.
+    /// Switches to the view of the display mode, or to the message if there is no frame.
     void showFrame();
-    /// How the table of pixel values looks has changed.
+    /// Called when the appearance of the pixel values has changed.
     void updateLook();
 
     VideoViewer* const owner;
@@ -58,7 +58,7 @@ public:
     PixelValueViewer* pixelValueView = nullptr;
     HistogramViewer* histogramView = nullptr;
     WaterfallViewer* waterfallView = nullptr;
-    /// That of the display mode.
+    /// The view of the current display mode.
     QWidget* activeView = nullptr;
 
 signals:

@@ -18,7 +18,7 @@ VideoViewer::Impl::WaterfallViewer::WaterfallViewer(Impl& impl) : PictureViewer(
 
 void VideoViewer::Impl::WaterfallViewer::updateScrollBars() {
     PictureViewer::updateScrollBars();
-    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff); // there is never more than fits
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff); // the picture is never higher than the view
 }
 
 void VideoViewer::Impl::WaterfallViewer::showFrame() {
@@ -69,7 +69,7 @@ void VideoViewer::Impl::WaterfallViewer::releaseFrame() {
 }
 
 void VideoViewer::Impl::WaterfallViewer::scalePictures() {
-    // There may be room for more of them now.
+    // There may be space for more frames now.
     if (isVisible() && m_impl.frame)
         refresh();
 }

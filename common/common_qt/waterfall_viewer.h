@@ -6,9 +6,9 @@
 
 namespace CommonQt {
 
-/// The frame and, below it, those that follow it in the recording, as strips of one tall picture:
-/// as many as fit, of those that were shown before. For stepping back through the recording of a
-/// line-scan camera.
+/// Shows the frame and, below it, the frames that follow it in the recording, as strips of one tall picture.
+/// Only frames that were shown before can appear, and only as many as fit. This is for stepping back through
+/// the recording of a line-scan camera.
 class VideoViewer::Impl::WaterfallViewer : public PictureViewer {
 public:
     explicit WaterfallViewer(Impl& impl);
@@ -28,12 +28,12 @@ private:
         std::unique_ptr<CustomFrameItem> picture;
     };
 
-    /// The one that is there, or a new one.
+    /// Returns the existing strip for a frame, or a new one.
     Strip takeStrip(const Common::FrameHandle& frame, int firstRow);
-    /// Of those shown, the one of this number; null: none.
+    /// Returns the displayed frame with this number, or null.
     Common::FrameHandle shownFrame(std::uint64_t number) const;
 
-    std::vector<Strip> m_strips; // from the top
+    std::vector<Strip> m_strips; // from top to bottom
 };
 
 } // namespace CommonQt

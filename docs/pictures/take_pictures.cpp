@@ -26,7 +26,7 @@ using namespace Ostrel;
 
 namespace {
 
-/// Its picture stands still, which keeps the animations small.
+/// Returns a camera with a still picture, which keeps the animations small.
 Camera::Settings stillCamera(const QString& name, const QString& home, int second) {
     const QString clip = home + '/' + name + ".avi";
     if (QProcess::execute("ffmpeg", {"-v", "error", "-ss", QString::number(second), "-i",
@@ -38,7 +38,7 @@ Camera::Settings stillCamera(const QString& name, const QString& home, int secon
     return settings;
 }
 
-/// What all pictures need: two cameras, one of them in a group.
+/// Creates what all pictures need: two cameras, one of them in a group.
 void prepare(const QString& home) {
     Questions::install(std::make_unique<MessageBoxes>(nullptr));
     theApplication->setDefaultRecordFormat();
@@ -59,13 +59,13 @@ void convertPictures() {
     theApplication->cameraManager()->cameras(false).begin()->second->setConversion(steps);
 }
 
-/// For the log.
+/// Causes messages for the picture of the log.
 void useMissingCamera() {
     CameraManager& cameras = *theApplication->cameraManager();
     cameras.deleteCameras({cameras.addCamera(virtualCameraSettings("Top", "/media/usb/flight.avi"))});
 }
 
-/// The program is left as it was found, but for a recording.
+/// Leaves the program as it was, except for a new recording.
 void takePictures(Visitor& visitor, const QString& folder) {
     const auto path = [&](const QString& name) { return folder + '/' + name + ".png"; };
     const auto take = [&](const QString& part, const QString& name, int height = 0) {
@@ -124,7 +124,7 @@ void takePictures(Visitor& visitor, const QString& folder) {
     visitor.wait(4000);
     visitor.click("Mark an event");
     take("Bottom Pane Record", "bottom_record");
-    // Wide enough for the frame rates beside the names.
+    // Wide enough for the frame rates next to the names.
     resize(1280, 700);
     visitor.wait(1000);
     take("Video Window", "record");
@@ -153,7 +153,7 @@ void takePictures(Visitor& visitor, const QString& folder) {
     take("Benchmark", "benchmark");
     resize(1120, 700);
 
-    // Only a camera that is seen starts.
+    // A camera only starts if it is visible.
     visitor.click("Video windows");
     inProgram(useMissingCamera);
     visitor.click("View log");
@@ -207,7 +207,7 @@ void takeAnimations(Visitor& visitor, const QString& folder) {
     });
     visitor.click("Remove the selected recording format");
     visitor.click("Video windows");
-    // Its window stays.
+    // The help window stays open.
     animation("help", [&] {
         visitor.click("Open Ostrel User Guide");
         visitor.click("Perspectives");

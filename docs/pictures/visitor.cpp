@@ -21,7 +21,7 @@
 
 namespace {
 
-/// The control window's place on the screen.
+/// The position of the control window on the screen.
 constexpr QRect animatedArea(0, 0, 1120, 700);
 constexpr QSize animationSize(640, 400);
 
@@ -31,7 +31,7 @@ QImage grabScreen() {
     return image;
 }
 
-/// With the tip at the position.
+/// Draws a mouse pointer with its tip at `position`.
 void drawPointer(QPainter& painter, const QPointF& position) {
     painter.setRenderHint(QPainter::Antialiasing);
     painter.translate(position);
@@ -74,7 +74,7 @@ QWidget* Visitor::find(const QString& name, int number) const {
                 others.push_back(widget);
         }
         std::vector<QWidget*>& alike = panels.empty() ? others : panels;
-        // As one reads.
+        // Sort them in reading order.
         std::ranges::sort(alike, {}, [](const QWidget* widget) {
             const QPoint position = widget->mapToGlobal({0, 0});
             return std::pair(position.y(), position.x());
@@ -137,7 +137,8 @@ void Visitor::press(QWidget* widget, const QPoint& position, Qt::KeyboardModifie
     QPoint global;
     inProgram([&] { global = widget->mapToGlobal(position); });
     pointAt(global);
-    // The click may open a dialog, which returns when it is closed.
+    // Post the events instead of sending them, because a click may open a dialog, which doesn't return until
+    // it is closed.
     for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
         const Qt::MouseButton held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
         QCoreApplication::postEvent(
@@ -152,7 +153,7 @@ void Visitor::press(QWidget* widget, const QPoint& position, Qt::KeyboardModifie
 
 void Visitor::pointAt(const QPoint& position) {
     if (m_isAnimated) {
-        // What has changed meanwhile would only make the file larger.
+        // Don't update the picture of the screen, because other changes would only make the file larger.
         constexpr int steps = 5;
         for (int step = 1; step <= steps; ++step)
             addPicture(m_pointer + (position - m_pointer) * step / steps, step < steps ? 70 : 600);
@@ -218,7 +219,8 @@ void Visitor::endAnimation(const QString& path) {
         picture.image.save(files.back());
         animation << "-delay" << QString::number(picture.milliseconds / 10) << files.back();
     }
-    // With colours of its own, each picture would differ from the one before everywhere.
+    // Use the same colors for all pictures. Otherwise, each picture would differ from the previous one
+    // everywhere.
     const QString palette = folder.filePath("palette.png");
     const QStringList commands[] = {
         files + QStringList{"+dither", "-append", "-colors", "96", "-unique-colors", palette},

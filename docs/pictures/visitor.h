@@ -10,33 +10,34 @@
 
 class QWidget;
 
-/// Uses the program as a person does, and takes pictures of the screen. It has a thread of its
-/// own: dialogs wait for it.
+/// Uses the program as a person does, and takes pictures of the screen. Runs on its own thread, because
+/// dialogs don't return until the visitor closes them.
 class Visitor {
 public:
-    /// Serves the program's events until the visit is over.
+    /// Runs `visit` on another thread, and processes the program's events until it is finished.
     static void run(const std::function<void(Visitor&)>& visit);
 
-    /// A visible panel by its page of the help, or a widget by the beginning of its tool tip; a button
-    /// without one by its text. The number counts those that are alike.
+    /// Returns a visible panel by the id of its help page, or another visible widget by the beginning of its
+    /// tool tip. A button without a tool tip is found by its text. If several widgets match, `number` selects
+    /// one of them in reading order.
     QWidget* find(const QString& name, int number = 0) const;
 
     void click(const QString& name, int number = 0, Qt::KeyboardModifiers keys = {});
-    /// At a part of the widget's width.
+    /// Clicks at a fraction `x` of the widget's width.
     void clickAt(const QString& name, double x);
     void clickTab(const QString& name);
-    /// An entry of the open menu; one with a submenu opens that.
+    /// Selects an entry of the open menu. If the entry has a submenu, opens that.
     void choose(const QString& entry);
     void closeDialog();
     void wait(int milliseconds);
 
-    /// A part of the screen, or a widget with all that lies over it; no more than its upper part
-    /// with a height.
+    /// Save a picture of a part of the screen, or of a widget including everything in front of it. If
+    /// `height` isn't 0, only the upper part of the widget is saved.
     void takePicture(const QRect& area, const QString& path) const;
     void takePicture(const QWidget* widget, const QString& path, int height = 0) const;
-    /// From here on each click is a part of the animation.
+    /// From now on, each click becomes a part of the animation.
     void beginAnimation();
-    /// What happens by itself meanwhile is a part of it.
+    /// Waits, and adds what the screen shows then to the animation.
     void watch(int milliseconds);
     void endAnimation(const QString& path);
 
@@ -52,10 +53,10 @@ private:
 
     QPoint m_pointer;
     bool m_isAnimated = false;
-    /// As it was after the last click.
+    /// The screen after the last click.
     QImage m_screen;
     std::vector<Picture> m_pictures;
 };
 
-/// Runs something in the program's thread.
+/// Runs a function on the program's thread, and waits until it returns.
 void inProgram(const std::function<void()>& call);

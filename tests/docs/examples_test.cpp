@@ -17,13 +17,13 @@ using namespace Common;
 
 namespace {
 
-/// The modules that docs/modules.md builds, as the program loads them.
+/// Loads the modules that are built from the examples in docs/modules.md, as the program does.
 class ModuleExamples : public testing::Test {
 protected:
     ModuleExamples() { theApplication = boost::make_shared<Application>(); }
     ~ModuleExamples() override { theApplication.reset(); }
 
-    /// Two pixels, in a row with padding.
+    /// Two pixels in one row with padding.
     const DataTypeHandle type = VideoDataType::create(8, 2, 4, 1, VideoFormat::Monochrome);
     const FrameHandle frame = Frame::create(type, Buffer::create("\x10\xFF\0\0", 4), Timestamp(1), 0);
 };

@@ -34,7 +34,7 @@ protected:
                 return *button;
         throw std::runtime_error("no button");
     }
-    /// The calibration's dialog opens, and is closed with the result.
+    /// Opens the calibration dialog, calls `whileDialogIsOpen`, and closes the dialog with `result`.
     void calibrate(int result, const std::function<void()>& whileDialogIsOpen) {
         QTimer::singleShot(0, [&] {
             auto* dialog = qobject_cast<CommonQt::NUCWidget*>(QApplication::activeModalWidget());
@@ -80,7 +80,7 @@ TEST_F(CameraConvertTest, KeepsTheCorrectionUntilANewCalibrationIsAccepted) {
     const Sequence before = sequenceOf({correction, other});
     camera->setConversion(before);
 
-    // It is stored with its correction all the time: the program may come to a sudden end.
+    // The camera keeps its correction during the calibration, because the program could end suddenly.
     const auto isCorrected = [&] { EXPECT_EQ(camera->conversion(), before); };
     calibrate(QDialog::Rejected, isCorrected);
     EXPECT_EQ(camera->conversion(), before);

@@ -31,7 +31,7 @@ TEST(CameraDrop, ReordersCamerasAndMovesThemBetweenGroups) {
     };
     const VideoWindow& window = program.control();
 
-    // Out of the list of all cameras: onto itself, another entry, the list
+    // From the list of all cameras: onto the camera itself, another entry, and the list
     EXPECT_FALSE(drop(program, a, {}, {}, a).isAccepted());
     EXPECT_TRUE(drop(program, a, {}, {}, c).perform());
     EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(b, c, a));
@@ -41,7 +41,7 @@ TEST(CameraDrop, ReordersCamerasAndMovesThemBetweenGroups) {
     EXPECT_TRUE(drop(program, a, {}, right, 0).perform());
     EXPECT_FALSE(drop(program, a, {}, right, c).perform());
     EXPECT_THAT(members(right), ElementsAre(a, c));
-    // Out of a group: onto its own member, another group, the list
+    // From a group: onto another member, another group, and the list
     EXPECT_FALSE(drop(program, a, left, left, b).isAccepted());
     EXPECT_TRUE(drop(program, b, left, right, 0).perform());
     EXPECT_THAT(members(left), ElementsAre(a));

@@ -31,7 +31,7 @@ QAction* button(const CameraGroupWidget& group, const QString& text) {
     return nullptr;
 }
 
-/// Opens the group's menu, which waits for its user.
+/// Opens the group's menu and selects an item. The menu doesn't return until then.
 void choose(const CameraGroupWidget& group, const QString& item) {
     QTimer::singleShot(0, [item] {
         auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
@@ -59,7 +59,7 @@ TEST(CameraGroupWidget, ShowsAndSelectsItsCameras) {
     button(widget, "Select cameras in group")->trigger();
     EXPECT_THAT(window.cameras()->selectedCameras(), ElementsAre(a, c));
 
-    // Those that join while the list is closed are in it once it opens.
+    // Cameras that are added while the list is collapsed appear when it is expanded.
     program.cameras().cameraGroup(group)->addCamera(b, false);
     const auto members = widget.findChildren<CameraWidget*>();
     ASSERT_EQ(members.size(), 3);
@@ -82,7 +82,7 @@ TEST(CameraGroupWidget, RejectsDuplicateNamesAndSpecialCharacters) {
     QStringList messages;
     QObject::connect(theApplication.get(), &Application::sigMessageLogged,
                      [&](Application::Status, const QString& text) { messages += text; });
-    // What the next attempt takes back.
+    // The next attempt to rename the group dismisses the messages.
     QObject::connect(theApplication.get(), &Application::sigMessagesDismissed, [&](quint64 topic) {
         if (topic == renameTopic)
             messages.clear();

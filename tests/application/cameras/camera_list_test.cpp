@@ -20,7 +20,7 @@ const AllCamerasWidget& cameraList(const RunningProgram& program) {
     return *program.control().leftPane()->findChild<AllCamerasWidget*>();
 }
 
-/// As they stand below each other.
+/// Returns the entries from top to bottom.
 std::vector<CameraWidget*> entries(const RunningProgram& program) {
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     QCoreApplication::processEvents();
@@ -49,7 +49,7 @@ TEST(CameraList, SelectsCamerasWithControlAndShiftClicks) {
     for (const char* name : {"A", "B", "C", "D"})
         keys += program.addCamera(name);
     VideoWindow& window = program.control();
-    // The list's own order counts, not that of the keys.
+    // Ranges depend on the order in the list, not on that of the keys.
     window.cameras()->setCameraOrder({keys[3], keys[0], keys[2], keys[1]});
     window.cameras()->deselectAllCameras();
 
@@ -83,7 +83,7 @@ TEST(CameraList, KeepsTheSelectionOnClicksInACamerasSettings) {
             action->trigger();
     QLabel* const label = entry.findChild<CameraDriverWidget*>()->findChild<QLabel*>();
     QTest::mouseClick(label, Qt::LeftButton);
-    // To the bar with the name, where it would end on it.
+    // Dragging the mouse from the settings to the bar with the name isn't a click on the bar.
     QTest::mousePress(label, Qt::LeftButton);
     QTest::mouseRelease(&entry, Qt::LeftButton, {}, {20, 10});
     EXPECT_EQ(program.control().cameras()->selectedCameras().size(), 2);

@@ -69,7 +69,7 @@ TEST_F(CameraWidgetTest, ReopensItsPanelOnTheLastUsedTab) {
     tabs().setCurrentIndex(2);
     EXPECT_TRUE(entry().findChild<CameraDriverWidget*>()->isHidden());
 
-    // The next start would make such an entry.
+    // After a restart, the program would create this entry.
     const CameraWidget later(key, pictures);
     ASSERT_TRUE(later.findChild<QTabBar*>());
     EXPECT_EQ(later.findChild<QTabBar*>()->currentIndex(), 2);
@@ -91,7 +91,7 @@ TEST_F(CameraWidgetTest, RejectsDuplicateNamesAndSpecialCharacters) {
     QStringList messages;
     QObject::connect(theApplication.get(), &Application::sigMessageLogged,
                      [&](Application::Status, const QString& text) { messages += text; });
-    // What the next attempt takes back.
+    // The next attempt to rename the camera dismisses the messages.
     QObject::connect(theApplication.get(), &Application::sigMessagesDismissed, [&](quint64 topic) {
         if (topic == renameTopic)
             messages.clear();
@@ -141,7 +141,7 @@ TEST_F(CameraWidgetTest, RestartsOnlyThisCameraWhenItsCompressionChanges) {
     EXPECT_EQ(camera()->compressionFilterName(), filters.currentText());
     EXPECT_TRUE(button("Config...").isEnabled());
 
-    // One that doesn't open leaves what was.
+    // If a filter can't be opened, the previous selection is kept.
     choose("");
     fakeCodec().opens = false;
     choose("fake_codec");

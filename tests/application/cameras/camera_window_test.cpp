@@ -38,7 +38,7 @@ namespace {
 /// 2024-05-01 13:45:12
 constexpr Common::Timestamp firstTime(133590447120000000);
 
-/// 4 x 2 pixels of one grey, a tenth of a second apart.
+/// A gray frame of 4 x 2 pixels. Frames are a tenth of a second apart.
 Common::FrameHandle frame(int number) {
     const auto buffer = Common::Buffer::create(8);
     std::fill_n(buffer->getData(), 8, std::uint8_t(number));
@@ -47,7 +47,7 @@ Common::FrameHandle frame(int number) {
                                  std::uint64_t(number));
 }
 
-/// A recording on a drive that finds no frame until `isAwake` is set.
+/// A recording on a sleeping drive, which finds no frame until `isAwake` is set.
 struct SleepingRecording : PlayedRecording {
     using PlayedRecording::PlayedRecording;
     std::atomic<bool> isAwake = false;
@@ -69,12 +69,12 @@ protected:
         return *program.control().rightPane()->videoArea()->cameraWindow(camera);
     }
     CameraWindow& window() { return windowOf(key); }
-    /// The number of the frame shown; -1: none.
+    /// Returns the number of the displayed frame, or -1 if there is none.
     int shown() {
         const Common::FrameHandle frame = window().view().currentFrame();
         return frame ? int(frame->getFrameNumber()) : -1;
     }
-    /// What stands in the bars, by the names in the tool tips; hidden values are left out.
+    /// Returns the value in the bars whose tool tip starts with `name`, or "hidden" if it isn't visible.
     static QString value(const CameraWindow& window, const QString& name) {
         for (const StatusBarLabel* label : window.findChildren<StatusBarLabel*>())
             if (label->toolTip().startsWith(name) && label->isVisibleTo(&window))
@@ -88,7 +88,7 @@ protected:
                 return action;
         return nullptr;
     }
-    /// Opens the menu behind a button, with the path of texts to an entry.
+    /// Opens a button's menu and returns the entry at `path`, a list of menu texts.
     QAction* entry(const QString& menuButton, const QStringList& path) {
         button(menuButton)->trigger();
         auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
@@ -150,7 +150,7 @@ TEST_F(CameraWindowTest, ShowsEachLiveFrameOnceWithItsDetails) {
     window().onStopOperation(Operation::Record, key);
     EXPECT_EQ(value("Frames Recorded"), "hidden");
 
-    // The bars follow the last frame, too, however soon it comes.
+    // The bars also show the last frame if it comes soon after the previous one.
     deliver(frame(6));
     deliver(frame(7));
     EXPECT_TRUE(waitFor(
@@ -272,7 +272,7 @@ TEST_F(CameraWindowTest, StoresViewSettingsAndAppliesThemToAllCameras) {
     stored.load(0, other);
     EXPECT_EQ(stored, settings);
     EXPECT_TRUE(stored.videoFormat);
-    // A number that is none can't be written.
+    // An invalid number base in the file is replaced with the default.
     stored.pixelBase = 0;
     stored.save(0, other);
     stored.load(0, other);
@@ -282,7 +282,7 @@ TEST_F(CameraWindowTest, StoresViewSettingsAndAppliesThemToAllCameras) {
     EXPECT_FALSE(button("Zoom in")->isEnabled());
     press(Qt::Key_Plus);
     EXPECT_EQ(window().view().settings().zoomFactor, settings.zoomFactor);
-    // Looking at a window that isn't stored changes nothing.
+    // Loading settings for a window that isn't stored doesn't change anything.
     stored.load(5, key);
     EXPECT_EQ(stored, CameraViewSettings());
     EXPECT_EQ(program.stored("Windows/size").toInt(), 1);
@@ -305,7 +305,7 @@ TEST_F(CameraWindowTest, LeavesFullScreenOnEscapeAndWhenItsCameraIsDeleted) {
     EXPECT_FALSE(program.control().isFullScreen());
     EXPECT_TRUE(windowOf(other).isVisible());
 
-    // A camera that goes takes the full screen with it.
+    // Deleting the camera ends full screen.
     program.control().cameras()->setFullScreen(key);
     program.cameras().deleteCameras({key});
     QCoreApplication::processEvents();
@@ -339,7 +339,7 @@ TEST_F(CameraWindowTest, AppliesAndRestoresEachDisplayMode) {
         CameraViewSettings stored;
         stored.load(0, other);
         EXPECT_EQ(stored.displayMode, mode);
-        // As after the next start.
+        // The program would show this after a restart.
         EXPECT_EQ(CameraView(other, *program.control().cameras()).settings().displayMode, mode);
         const bool showsPicture = mode == CameraViewSettings::Image || mode == CameraViewSettings::Waterfall;
         EXPECT_EQ(button("Zoom in")->isEnabled(), showsPicture);

@@ -14,7 +14,8 @@ CameraFrame::Handle frame(int number, CameraFrame::Source source = CameraFrame::
 
 struct Queue : DisplayQueue {
     Queue() { unblock(); }
-    /// The main thread's part, as often as it was woken up; the numbers of the frames shown.
+    /// Does the work of the main thread after this number of wake-ups. Returns the numbers of the displayed
+    /// frames.
     std::vector<int> show(int wakeUps) {
         std::vector<int> numbers;
         for (; wakeUps > 0; --wakeUps) {
@@ -40,7 +41,7 @@ TEST(DisplayQueue, DropsOldLiveFramesWhenFull) {
     EXPECT_EQ(wakeUps, 2);
     EXPECT_THAT(queue.show(wakeUps), ElementsAre(4, 5, 6));
     EXPECT_TRUE(queue.offer(frame(7)).wakesUp);
-    // Emptied while the wake-up was on its way.
+    // The queue is emptied while a wake-up is pending.
     queue.block();
     EXPECT_THAT(queue.show(1), ElementsAre());
     EXPECT_TRUE(queue.offer(frame(8)).isTaken);
@@ -71,7 +72,7 @@ TEST(DisplayQueue, SkipsFramesAboveTheDisplayRateLimit) {
         for (int number = 0; number < 60; ++number)
             shown += int(queue.show(queue.offer(frame(number)).wakesUp).size());
         EXPECT_NEAR(shown, shownOf60, 1) << cameraRate << " to " << limit;
-        // A slow camera saves nothing up.
+        // A slow camera doesn't lead to more frames after the rates have changed.
         queue.setRates(30, 15);
         shown = 0;
         for (int number = 0; number < 60; ++number)

@@ -22,7 +22,7 @@ VideoArea& videoArea(const RunningProgram& program) {
     return *program.control().rightPane()->videoArea();
 }
 
-/// Of the visible ones, in the order of the keys.
+/// Returns the geometry of the visible camera windows, in the order of their keys.
 std::vector<QRect> tiles(const VideoArea& area) {
     std::vector<QRect> tiles;
     for (const auto& [key, cameraWindow] : area.cameraWindows())
@@ -31,7 +31,7 @@ std::vector<QRect> tiles(const VideoArea& area) {
     return tiles;
 }
 
-/// How often widgets were hidden or shown.
+/// Counts how often widgets are hidden or shown.
 struct VisibilityCount : QObject {
     bool eventFilter(QObject*, QEvent* event) override {
         count += event->type() == QEvent::Hide || event->type() == QEvent::Show;
@@ -137,14 +137,14 @@ TEST(VideoArea, ShowsRecordedFramesAtTheTimelinePosition) {
         }
         return numbers;
     };
-    // On a busy machine some come a little later.
+    // On a busy machine, some frames appear a little later.
     const auto expectShown = [&](const std::vector<int>& numbers) {
         waitFor([&] { return shown() == numbers; });
         EXPECT_EQ(shown(), numbers);
     };
     expectShown({3, 3, 3});
     EXPECT_EQ(area.cameraWindow(3)->pos(), QPoint(2, 2)) << "not in the order of the live cameras";
-    // One that was hidden meanwhile catches up.
+    // A window that was hidden when the time changed shows the right frame when it becomes visible.
     program.control().cameras()->setCameraVisible(2, false);
     area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
     expectShown({7, 3, 7});
@@ -154,7 +154,7 @@ TEST(VideoArea, ShowsRecordedFramesAtTheTimelinePosition) {
     const int read = reader->readFrames;
     area.onFrameLocatorChanged(RecordedFrames::timeOf(7));
     EXPECT_EQ(reader->readFrames, read);
-    // What can't be read must not look like the frame of that time.
+    // If frames can't be read, the previous ones must not look like the frames at this time.
     reader->onRead = [](std::uint64_t) { throw std::runtime_error("The drive is gone."); };
     area.onFrameLocatorChanged(RecordedFrames::timeOf(8));
     expectShown({-1, -1, -1});

@@ -20,7 +20,7 @@ constexpr std::uint64_t megabyte = 1 << 20;
 
 class BenchmarkDriveTest : public Test {
 protected:
-    /// Until it ends by itself, or until `maxReports` of the reports.
+    /// Runs the benchmark until it ends by itself, or stops it after `maxReports` progress reports.
     void run(std::uint64_t blockSize, std::function<BenchmarkDrive::Space(const QString&)> querySpace,
              int maxReports = 1 << 30) {
         std::atomic<bool> isComplete = false;
@@ -30,7 +30,7 @@ protected:
             &drive, &BenchmarkDrive::sigBenchmarkProgress, &drive,
             [&](double, double, double, double position) {
                 positions.push_back(position);
-                // Nobody else sees the file, and a crash leaves nothing.
+                // The file has no name, so other programs don't see it, and nothing remains after a crash.
                 visibleFiles += QDir(folder.path()).entryList(QDir::Files);
                 if (int(positions.size()) >= maxReports)
                     drive.stop();
@@ -70,7 +70,7 @@ TEST_F(BenchmarkDriveTest, StopsAfterAFailedWrite) {
 
 TEST_F(BenchmarkDriveTest, StopsAtTheMinimumFreeSpace) {
     const FullDisk disk(64 * megabyte);
-    // 10 MB may be written, until another program takes the last of it.
+    // At first, 10 MB can be written. Then another program uses the remaining space.
     int queryCount = 0;
     run(megabyte, [&](const QString&) {
         const std::uint64_t left = ++queryCount < 4 ? 10 - 1 * queryCount : 0;
@@ -103,7 +103,7 @@ TEST_F(BenchmarkDriveTest, DoesNotOverwriteUserFiles) {
     file.write("mine");
     file.close();
     ASSERT_TRUE(QFile::link(own, link));
-    // Blocks that small can't pass the cache of most drives.
+    // On most drives, blocks this small can't bypass the cache.
     run(1024, BenchmarkDrive::space, 3);
     EXPECT_THAT(messages, ElementsAre("complete"));
     EXPECT_EQ(positions.size(), 4);

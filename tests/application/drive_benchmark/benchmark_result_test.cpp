@@ -57,7 +57,7 @@ TEST(BenchmarkResult, JudgesWhetherTheDriveIsFastEnough) {
     EXPECT_TRUE(result.verdict(201, 3725LL << 20).last().endsWith(": 1 hours, 2 minutes, 5 seconds"));
     const QString atTimes = result.verdict(150, gibibyte).join('\n');
     EXPECT_THAT(atTimes.toStdString(), AllOf(HasSubstr("WARNING: The minimum"), Not(HasSubstr("ERROR"))));
-    // Nothing measured, nothing said against the drive.
+    // If nothing was measured, the result says nothing about the drive.
     EXPECT_THAT(BenchmarkResult().verdict(150, gibibyte),
                 ElementsAre("Total required speed for all cameras: 150.0 MB/s"));
 }

@@ -30,7 +30,7 @@ protected:
     BenchmarkWidgetTest() {
         Application::Settings settings = theApplication->settings();
         settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
-        settings.Record.MemoryLimit = 100; // others may use much of it
+        settings.Record.MemoryLimit = 100; // other programs may use a lot of memory
         theApplication->setSettings(settings);
         fakeExportFilter.reset();
         fakeCamera("A").setFormat(RecordedFrames::dataType());
@@ -84,7 +84,7 @@ TEST_F(BenchmarkWidgetTest, StopsWhenThePageIsLeftOrARecordingStarts) {
         EXPECT_FALSE(button("Start").isEnabled());
         end();
         EXPECT_TRUE(hasEnded());
-        // Even a short run has a speed.
+        // Even a short run has a result.
         EXPECT_GT(field("Average").toDouble(), 0);
         EXPECT_THAT(results().toStdString(), HasSubstr("Average Write Speed: "));
     }
@@ -113,7 +113,7 @@ TEST_F(BenchmarkWidgetTest, OpensFromAReviewOnlyAfterConfirmation) {
                 return action->isChecked();
         return false;
     };
-    // The recording in memory would be lost.
+    // The recording in memory would be lost, so the user is asked first.
     program.questions.answer = false;
     QTest::keyClick(&program.control(), Qt::Key_M, Qt::ControlModifier);
     EXPECT_TRUE(theApplication->isReviewPerspective());
@@ -149,7 +149,7 @@ TEST_F(BenchmarkWidgetTest, PreservesAllDataWhenSavingALoadedResult) {
     EXPECT_EQ(contentOf(again), contentOf(path));
     EXPECT_THAT(program.questions.shownTexts, IsEmpty());
 
-    // What is no result changes nothing.
+    // Loading a file that isn't a benchmark result doesn't change anything.
     page->loadResult("/proc/version");
     EXPECT_EQ(program.questions.shownTexts.size(), 1);
     EXPECT_EQ(field("Average"), "200.0");

@@ -58,7 +58,7 @@ protected:
         return descriptions;
     }
 
-    /// In their order on the screen.
+    /// Returns the rows in their order on the screen.
     QList<ConversionStepWidget*> rows() {
         QList<ConversionStepWidget*> rows;
         for (int item = 0; item < editor.layout()->count(); ++item)
@@ -78,7 +78,7 @@ protected:
                 return *button;
         throw std::runtime_error("no button " + toolTip.toStdString());
     }
-    /// Clicks, and takes that filter from the menu; returns what the menu offered.
+    /// Clicks `button` and selects `filter` in its menu. Returns all filters in the menu.
     QStringList add(QPushButton& button, const QString& filter) {
         QStringList offered;
         QTimer::singleShot(0, [&] {
@@ -115,7 +115,7 @@ TEST_F(ConversionSequenceWidgetTest, AddsStepsAtTheChosenPositionAndRemovesThem)
     EXPECT_EQ(changes.size(), 3);
     EXPECT_EQ(changes.back(), sequenceOf({Step("scale"), Step("rgbmap"), Step("unpack")}));
 
-    // One that can't be used isn't added, and the user reads why.
+    // A filter that can't be used isn't added, and the user sees the reason.
     add(button(rows()[0], "Insert a new conversion step after"), "broken");
     EXPECT_EQ(questions.shownTexts, QStringList("It is broken."));
     EXPECT_EQ(changes.size(), 3);
@@ -138,7 +138,7 @@ TEST_F(ConversionSequenceWidgetTest, RemovesOnlyOneStepOnADoubleClickOrDoubleKey
     page.activateWindow();
     doubleClick(button(rows()[0], "Remove"));
     EXPECT_EQ(names(), (QStringList{"scale", "rgbmap", "broken"}));
-    // By keys alone, too.
+    // This also works with the keyboard.
     for (const char* left : {"scale,rgbmap", "scale"}) {
         button(rows().last(), "Remove").setFocus();
         for (int time = 0; time < 2; ++time)
@@ -193,7 +193,7 @@ TEST_F(ConversionSequenceWidgetTest, ShowsANewSequenceAndKeepsOpenSettingsOpen) 
     on["Visibility"] = true;
     EXPECT_EQ(changes.back(), sequenceOf({Step("scale", on), Step("unpack")}));
 
-    // Settings that were open stay open.
+    // Expanded settings stay expanded.
     button(rows()[0], "Show settings").click();
     editor.setSequence(sequenceOf({Step("unpack"), Step("rgbmap"), Step("scale", amount(7))}));
     EXPECT_FALSE(rows()[1]->areSettingsShown());

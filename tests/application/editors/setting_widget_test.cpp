@@ -19,7 +19,7 @@
 #include <QTest>
 
 namespace Common {
-/// For the messages of failed checks.
+/// Used for the messages of failed checks.
 static std::ostream& operator<<(std::ostream& stream, const Color& color) {
     return stream << int(color.red) << ',' << int(color.green) << ',' << int(color.blue);
 }
@@ -39,7 +39,7 @@ FloatingPointType::MetaData floatingPoint(boost::optional<double> minimum, boost
     return {"Gamma", defaultValue, {}, {}, {}, minimum, maximum, linear, midpoint};
 }
 
-/// A setting's editor, and what it has told.
+/// A setting's editor, and the changes that it has reported.
 struct Editor {
     Editor(const MetaData& description, const Value& value) : widget(description, value) {
         QObject::connect(&widget, &SettingWidget::valueChanged,
@@ -92,7 +92,8 @@ TEST(FloatingPointValueMap, MapsSliderPositionsToValues) {
     EXPECT_EQ(map.positionOf(-1), 0);
     EXPECT_EQ(map.positionOf(101), 199);
 
-    // Neither a curve through 0 alone nor one from below 0 to above it, nor two ends at one place.
+    // Impossible: a curve from 0 to 0, a curve from a negative to a positive value, and two values at the
+    // same position.
     for (const auto& impossible : {floatingPoint({}, {}, false), floatingPoint(-1., 1., false),
                                    floatingPoint(0., 1., true, Midpoint(0, 5))})
         EXPECT_THROW(FloatingPointWidget::ValueMap{impossible}, Common::GeneralException);
@@ -102,14 +103,14 @@ TEST(SettingWidget, ReportsEachFloatingPointChangeOnce) {
     const Editor editor(floatingPoint(.1, 10., false, FloatingPointType::Midpoint(0.5, 1)), 0.1234567);
     auto& field = editor.control<QLineEdit>();
     EXPECT_EQ(field.text(), "0.123457");
-    // Passing through it, and a typo, change nothing.
+    // Moving the focus through the field and typing invalid numbers don't change the value.
     emit field.editingFinished();
     editor.type("nonsense");
     editor.type("inf");
     EXPECT_EQ(field.text(), "0.123457");
     EXPECT_THAT(editor.changes, IsEmpty());
 
-    // Between two steps of the slider.
+    // A value between two positions of the slider.
     editor.type("2.5");
     EXPECT_EQ(field.text(), "2.5");
     EXPECT_GT(editor.control<QSlider>().value(), 99);
@@ -119,7 +120,7 @@ TEST(SettingWidget, ReportsEachFloatingPointChangeOnce) {
     EXPECT_EQ(editor.control<QSlider>().value(), 99);
     EXPECT_THAT(editor.changes, ElementsAre(Value(2.5), Value(10.), Value(1.)));
 
-    // Without limits there is no slider, and a curve doesn't matter.
+    // Without limits there is no slider, so it doesn't matter that there is no curve.
     EXPECT_EQ(Editor(floatingPoint({}, {}, false), 1.).widget.findChild<QSlider*>(), nullptr);
 }
 

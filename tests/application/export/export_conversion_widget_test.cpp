@@ -18,7 +18,7 @@ using Common::Conversion::Step;
 
 namespace {
 
-/// Of a filter that refuses every format.
+/// Returns a step whose filter rejects all formats.
 Sequence rejectingSteps(bool isOn) {
     Step step("test filter");
     step.settings["Mode"] = Bastra::String("Refuse");
@@ -80,7 +80,7 @@ TEST_F(ExportConversionWidgetTest, AcceptsOnlyValidConversions) {
         EXPECT_EQ(dialog->result(), QDialog::Rejected);
     }
 
-    // What is switched off changes nothing.
+    // A disabled step doesn't matter.
     edit(1, rejectingSteps(false));
     EXPECT_EQ(format(1), recorded);
     click(dialog.get(), "OK");

@@ -33,7 +33,7 @@ using namespace testing;
 
 namespace {
 
-/// Lets a test hold the estimate of the space.
+/// A recording that lets a test pause the space estimate.
 struct OpenRecording : RecordedFrames {
     bool supportsReview() override { return true; }
     bool openForReading(const QString&) override { return true; }
@@ -73,7 +73,7 @@ protected:
         pane->connectSignals();
         EXPECT_TRUE(waitFor([this] { return field("Required") != ""; }));
     }
-    /// With two streams.
+    /// Opens a recording with two streams.
     void open(const QString& name, std::uint64_t firstFrame, std::uint64_t frames) {
         auto recording = boost::make_shared<RecordingInfo>();
         recording->name = name;
@@ -107,14 +107,14 @@ protected:
         return nullptr;
     }
     QCheckBox* check(const QString& text) { return button<QCheckBox>(text); }
-    /// The box that has such an item.
+    /// Returns the combo box that contains `item`.
     QComboBox* box(const QString& item) {
         for (QComboBox* box : pane->findChildren<QComboBox*>())
             if (box->findText(item) >= 0)
                 return box;
         return nullptr;
     }
-    /// As the user does.
+    /// Selects an item as a user does.
     void choose(const QString& item) {
         QComboBox* const list = box(item);
         list->setCurrentText(item);
@@ -129,7 +129,7 @@ protected:
     }
     VideoStreamsList& streams() { return *pane->findChild<VideoStreamsList*>(); }
     FrameLocator& locator() { return *program.control().bottomPane()->frameLocator(); }
-    /// The numbers of the first and the last frame asked for; -1 stands for no time.
+    /// Returns the numbers of the first and the last frame to export, or -1 if no time is set.
     std::pair<int, int> range() {
         const auto number = [](Common::Timestamp time) {
             return time.ticks() ? int((time - RecordedFrames::firstTime) / RecordedFrames::distance) : -1;
@@ -146,7 +146,7 @@ protected:
         pane.reset();
         makePane();
     }
-    /// Runs an export to its end, and answers what the user was told.
+    /// Runs an export until it ends. Returns the messages shown to the user.
     std::string exportAll() {
         program.questions.shownTexts.clear();
         startButton()->click();
@@ -156,7 +156,7 @@ protected:
 
     const QTemporaryDir folder;
     const boost::shared_ptr<OpenRecording> reader = boost::make_shared<OpenRecording>();
-    /// Of the recordings that are opened.
+    /// The compression used by the recordings that are opened.
     Common::CompressionInfoHandle compression;
     RunningProgram program;
     std::unique_ptr<ExportWidget> pane;
@@ -170,7 +170,7 @@ TEST_F(ExportWidgetTest, ListsStreamsAndKeepsAtLeastOneSelected) {
     EXPECT_THAT(streams().selectedKeys(), ElementsAre(1, 2));
     const auto tools = pane->findChild<QToolBar*>();
     EXPECT_TRUE(tools->isEnabled());
-    // 8 bytes a frame.
+    // 8 bytes per frame.
     EXPECT_EQ(field("Required"), "1.6 KB");
 
     streams().clearSelection();
@@ -197,7 +197,7 @@ TEST_F(ExportWidgetTest, EstimatesTimestampListsWithoutReadingFrames) {
     fakeExportFilter.results["needsImageData"] = false;
     compression = boost::make_shared<Common::CompressionInfo>();
     compression->module = "fake_codec.dll";
-    reader->firstMissing = 0; // needs no look at the frames
+    reader->firstMissing = 0; // the frames don't have to be read
     open("Compressed", 0, 51);
     EXPECT_TRUE(waitFor([this] { return field("Required") == "0.8 KB"; }));
 }
@@ -217,7 +217,7 @@ TEST_F(ExportWidgetTest, OffersOnlyFileOptionsThatTheFormatSupports) {
         EXPECT_EQ(oneFramePerFile->isChecked(), expected.isChecked) << expected.capabilities;
         check("Camera sub-folders")->click();
     }
-    // Files need different names.
+    // The names of the files must differ.
     QComboBox* const timestamp = box("Raw");
     EXPECT_TRUE(check("Frame Number")->isChecked());
     check("Frame Number")->click();
@@ -246,14 +246,15 @@ TEST_F(ExportWidgetTest, ExportsTheSelectedTimeRange) {
     choose("Timeline Selection");
     EXPECT_EQ(range(), std::pair(30, 40));
 
-    // A custom range begins as what was chosen before it.
+    // A custom range starts as the range that was selected before.
     choose("Custom Range");
     EXPECT_EQ(range(), std::pair(30, 40));
     button<QPushButton>("Set")->click();
     check("Timeline Stop")->click();
     EXPECT_EQ(range(), std::pair(20, 90));
 
-    // Where it has no place in the recording, it begins and ends with it.
+    // If an end of a custom range isn't within the recording, it is replaced with the recording's start or
+    // end.
     choose("Entire Recording");
     choose("Custom Range");
     EXPECT_EQ(range(), std::pair(0, 100));
@@ -291,7 +292,7 @@ TEST_F(ExportWidgetTest, ExplainsWhyTheSpaceCannotBeDetermined) {
               "The selected format cannot calculate required space");
     EXPECT_EQ(statusOf(), "The space required for the export could not be determined");
     EXPECT_TRUE(startButton()->isEnabled());
-    chooseFolder("/proc"); // has 0 bytes in all
+    chooseFolder("/proc"); // has a capacity of 0 bytes
     EXPECT_EQ(field("Available"), "N/A");
     EXPECT_EQ(statusOf(), "The free space available for the export could not be determined");
 }
@@ -305,7 +306,7 @@ TEST_F(ExportWidgetTest, UpdatesTheFreeSpaceOnceTheDriveResponds) {
     chooseFolder(mountPoint.path());
     EXPECT_EQ(field("Available"), "N/A");
     EXPECT_THAT(reason(), HasSubstr("timed out"));
-    // Whoever waits for it gets an error.
+    // This ends the pending query with an error.
     drive.reset();
     EXPECT_TRUE(waitFor([&] { return reason().find("timed out") == std::string::npos; }));
 }
@@ -334,7 +335,7 @@ TEST_F(ExportWidgetTest, ShowsRestoredDefaultSettings) {
     theApplication->setSettings(settings);
     EXPECT_EQ(pane->exportSettings()->folder, Application::directory(Application::Export));
     EXPECT_FALSE(check("Camera sub-folders")->isChecked());
-    // The next click stores nothing of the old ones.
+    // Changing another setting doesn't bring the old ones back.
     choose("Raw");
     EXPECT_EQ(theApplication->exportSettings().Folder, Application::directory(Application::Export));
 }
@@ -369,7 +370,7 @@ TEST_F(ExportWidgetTest, ReportsSuccessOnlyForCompletedExports) {
     EXPECT_EQ(program.questions.complaints.size(), 2);
 }
 
-/// A double click, and the space bar that is to wake the screen.
+/// The user double-clicks the button, or presses the space bar to wake up the screen.
 TEST_F(ExportWidgetTest, DoesNotCancelOnADoubleClickOrStraySpaceKey) {
     chooseFolder(folder.path());
     pane->show();
@@ -414,7 +415,7 @@ TEST_F(ExportWidgetTest, ShowsTheExportProgressInTheCameraWindow) {
     chooseFolder(folder.path());
     program.control().cameras()->showAllCameras();
     CameraWindow& window = *program.control().rightPane()->videoArea()->cameraWindow(1);
-    // The export waits before its first frame, so that the window gets those of this test alone.
+    // Hold the export before its first frame, so that the window only receives the frames of this test.
     std::atomic<bool> isHeld = true;
     fakeExportFilter.onCall = [&](const std::string& call) {
         if (call.starts_with("writeFrame"))

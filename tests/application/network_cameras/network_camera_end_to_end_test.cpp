@@ -27,15 +27,15 @@ using namespace testing;
 
 namespace {
 
-/// The program with one camera, whose pictures carry their numbers. All but those of each key frame need
-/// the ones before them.
+/// The program with one camera, whose pictures show their numbers. Except for key frames, each frame can only
+/// be decoded after the previous ones.
 class NetworkCameraEndToEnd : public Test {
 protected:
     explicit NetworkCameraEndToEnd(int keyFrames = 1000, const char* encoder = "")
         : server({"--pattern", "0", "--rate", "50", "--size", "320x240", "--gop", QString::number(keyFrames),
                   "--encoder", encoder}) {
         Application::Settings settings = theApplication->settings();
-        settings.Record.MemoryLimit = 100; // others may use it
+        settings.Record.MemoryLimit = 100; // other programs may use a lot of memory
         settings.Record.FileSinkSettings = {{nativeFormat, folder.path()}};
         settings.Record.FileSinkSettings += {"tiff", folder.path(), 0, false, true};
         theApplication->setSettings(settings);
@@ -73,7 +73,8 @@ TEST_F(NetworkCameraEndToEnd, ShowsOnlyFullyDecodedFrames) {
     ASSERT_TRUE(waitFor([&] { return shown.size() >= 20; }));
     EXPECT_EQ(messages.filter("\"Frame skip\" is ignored").size(), 1) << messages.join('\n').toStdString();
 
-    // Nobody sees it now. Afterwards it doesn't wait for the next key frame.
+    // While the window is minimized, no pictures are shown. When it is restored, it must not wait for the
+    // next key frame.
     program.control().showMinimized();
     processEventsFor(200);
     const std::size_t before = shown.size();
@@ -92,14 +93,14 @@ TEST_F(NetworkCameraEndToEnd, RecordsFromTheLastKeyFrameWithoutPausingDisplay) {
         &window(key), &CameraWindow::sigFrameReceived,
         [&](CameraKey, const Common::FrameHandle& picture) { shown.push_back(numberOf(picture)); });
     ASSERT_TRUE(waitFor([&] { return shown.size() >= 70; }));
-    // The second one begins while the first key frame is still the last.
+    // When the second recording starts, the first key frame is still the latest one.
     for (int recording = 0; recording < 2; ++recording) {
         operations.startRecording();
         ASSERT_TRUE(waitFor([&, before = shown.size()] { return shown.size() >= before + 20; }));
         operations.stop(false);
         ASSERT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
     }
-    // A slow machine leaves some out.
+    // A slow machine skips some pictures.
     for (std::size_t i = 1; i < shown.size(); ++i)
         EXPECT_LT((shown[i] - shown[i - 1] + TestClip::pictureCount) % TestClip::pictureCount, 100) << i;
 
@@ -163,7 +164,8 @@ class EncodedCamera : public NetworkCameraEndToEnd, public WithParamInterface<st
 protected:
     EncodedCamera() : NetworkCameraEndToEnd(GetParam().first, GetParam().second) {}
 };
-/// Some send a single key frame, others pictures earlier than they are to be shown, or renew them bit by bit.
+/// Some encoders send only one key frame, others send pictures before they have to be shown, or refresh the
+/// picture bit by bit.
 INSTANTIATE_TEST_SUITE_P(Encoder, EncodedCamera,
                          Values(std::pair(1000, ""),
                                 std::pair(30, "bframes=2 b-adapt=false ! video/x-h264,profile=main"),
@@ -238,7 +240,8 @@ protected:
             counters.push_back(int(record->counter));
         }
     }
-    /// Whether it is the right one. The camera numbers them on from one acquisition to the next.
+    /// Returns true if `number` is the right picture for a recorded frame. The camera's numbers continue from
+    /// one acquisition to the next.
     bool isPicture(std::uint64_t frame, int number) {
         const int distance =
             (number - counters.at(frame) + 3 * TestClip::pictureCount) % TestClip::pictureCount;
@@ -251,9 +254,9 @@ protected:
     }
 
     CameraHandle camera;
-    /// Without those of the pause.
+    /// Number of frames that the camera delivered during the recording, except during the pause.
     int recordedFrames = 0;
-    /// By the camera's count; there is a gap where it was paused.
+    /// The camera's frame counter for each recorded frame. There is a gap where the recording was paused.
     std::vector<int> counters;
     std::optional<int> firstNumber;
 };
@@ -268,7 +271,7 @@ TEST_F(RecordedNetworkCamera, StepsBackFrameByFrame) {
         ASSERT_TRUE(isPicture(number, numberOf(view.currentFrame()))) << number;
     }
 
-    // Steps that come faster than their pictures.
+    // The user steps faster than the pictures are decoded.
     click("Last frame");
     for (int step = 0; step < 10; ++step)
         click("Previous frame");
@@ -294,7 +297,8 @@ TEST_F(RecordedNetworkCamera, ResumesOtherFormatsAfterAPauseWithoutAKeyFrame) {
             gaps += number->second != (std::prev(number)->second + 1) % TestClip::pictureCount;
     }
     EXPECT_EQ(gaps, 1);
-    // They don't wait for a key frame, and the native format begins with that.
+    // After the pause, these formats don't wait for a key frame. The native format also stores the frames
+    // since the last key frame.
     EXPECT_GE(int(numbers.size()) + 2, recordedFrames);
     EXPECT_LE(numbers.size(), counters.size() + 1);
 

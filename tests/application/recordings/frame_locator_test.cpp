@@ -30,7 +30,7 @@ double secondsOf(const Common::OptTimestamp& time) {
     return time ? std::round(double(*time - RecordedFrames::firstTime) / 1000) / 10'000 : -1;
 }
 
-/// Ten minutes in the review perspective.
+/// Opens a recording of ten minutes in the review perspective.
 class FrameLocatorTest : public Test {
 protected:
     FrameLocatorTest() {
@@ -59,12 +59,12 @@ protected:
     }
     double current() const { return secondsOf(locator.currentTime()); }
     QWidget& line(const char* name) const { return *locator.findChild<QWidget*>(name); }
-    /// Where a line shows the part from 0 to 1 of its time.
+    /// Returns the position on a line for a part of its time, from 0 (start) to 1 (end).
     static QPoint positionIn(const QWidget& line, double part) {
         const int margin = line.objectName() == "TimeLine" ? 8 : 1;
         return {margin + int(std::lround(part * (line.width() - 2 * margin))), line.height() / 2};
     }
-    /// Answers the next dialog for a time.
+    /// Calls `answer` with the next dialog for entering a time, and clicks "OK".
     static void answerDialog(const std::function<void(DateTimeDialog&)>& answer) {
         QTimer::singleShot(0, [answer] {
             auto* dialog = qobject_cast<DateTimeDialog*>(QApplication::activeModalWidget());
@@ -112,7 +112,7 @@ TEST_F(FrameLocatorTest, ZoomsAroundTheCurrentTimeAndPans) {
         EXPECT_EQ(current(), expectedTime) << key;
     }
 
-    // However far one zooms in, the way back is open.
+    // Zooming out works even after zooming in as far as possible.
     for (int i = 0; i < 60; ++i)
         button("Zoom in").click();
     button("Zoom out").click();
@@ -128,7 +128,7 @@ TEST_F(FrameLocatorTest, RejectsInvalidRangesAndSelections) {
     EXPECT_FALSE(locator.setSelection(at(20), at(601)));
     EXPECT_EQ(range(), Span(0, 600));
     EXPECT_FALSE(locator.hasSelection());
-    // A microsecond beside an end is the end.
+    // Times less than a microsecond from an end of the recording mean the end itself.
     EXPECT_TRUE(locator.setRange(at(0) + 9, at(600) - 9));
     EXPECT_EQ(*locator.rangeStart(), at(0));
     EXPECT_EQ(*locator.rangeStop(), at(600));
@@ -150,7 +150,7 @@ TEST_F(FrameLocatorTest, MovesTheRangeToATimeOutsideIt) {
     EXPECT_EQ(range(), Span(500, 600));
     EXPECT_EQ(current(), 600);
     EXPECT_THAT(emittedTimes, ElementsAre(250, 90, 600));
-    // The review's own time comes back to nobody.
+    // A time that comes from the review isn't sent back.
     locator.onReviewTimeChanged(at(20));
     EXPECT_EQ(current(), 20);
     EXPECT_EQ(emittedTimes.size(), 3);
@@ -182,7 +182,7 @@ TEST_F(FrameLocatorTest, SelectsTimesWithShiftClicksAndKeys) {
     EXPECT_NEAR(selection().first, 150, 1);
     EXPECT_NEAR(selection().second, 300, 1);
     EXPECT_EQ(current(), selection().first);
-    // From where it began.
+    // The selection still starts where it began.
     click(0.75, Qt::ShiftModifier);
     EXPECT_NEAR(selection().first, 300, 1);
     EXPECT_NEAR(selection().second, 450, 1);
@@ -203,13 +203,13 @@ TEST_F(FrameLocatorTest, SelectsTimesWithShiftClicksAndKeys) {
     press(Qt::Key_Left, Qt::ShiftModifier);
     EXPECT_EQ(selection(), Span(10.5, 11));
 
-    // It is cut with the range, and goes with the last of it.
+    // The selection is limited to the visible range, and is cleared if it is completely outside.
     locator.setSelection(at(20), at(40));
     locator.setRange(at(30), at(100));
     EXPECT_EQ(selection(), Span(30, 40));
     locator.setRange(at(50), at(100));
     EXPECT_FALSE(locator.hasSelection());
-    // And what is selected by key is seen.
+    // Selecting with the keyboard extends the visible range.
     locator.setCurrentTime(at(100), true);
     press(Qt::Key_Right, Qt::ShiftModifier);
     EXPECT_EQ(selection(), Span(100, 100.5));
@@ -242,7 +242,7 @@ TEST_F(FrameLocatorTest, SkipsIntermediateTimesOnAFastTimelineDrag) {
         EXPECT_NEAR(current(), 600 * part, 1);
     }
     QTest::mouseRelease(&timeLine, Qt::LeftButton, {}, positionIn(timeLine, 0.5));
-    // Those in between came too fast for the pictures.
+    // The times in between came too fast for the pictures.
     EXPECT_THAT(emittedTimes, ElementsAre(DoubleNear(60, 1), DoubleNear(300, 1)));
 }
 
@@ -253,7 +253,7 @@ TEST_F(FrameLocatorTest, StepsBetweenEventsAndEditsThem) {
         press(Qt::Key_E, Qt::ControlModifier);
         EXPECT_FALSE(button("Add event").isEnabled());
     }
-    // Beside another page all of it is gray.
+    // While another page is shown, all buttons are disabled.
     locator.setCurrentTime(at(400), true);
     program.control().rightPane()->setPage(RightPane::Log);
     press(Qt::Key_E, Qt::ControlModifier);

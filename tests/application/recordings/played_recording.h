@@ -8,8 +8,8 @@
 
 #include <QCoreApplication>
 
-/// A recording of one stream that can be opened without a file of its own. Its markers are kept
-/// nowhere but in the registry.
+/// A recording with one stream that can be opened without a file. Its event markers exist only in the
+/// recordings manager.
 struct PlayedRecording : RecordedFrames {
     explicit PlayedRecording(std::uint64_t count) : frameCount(count) {}
 

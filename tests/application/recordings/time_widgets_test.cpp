@@ -26,13 +26,13 @@ TEST(TimeRange, ConvertsBetweenPositionsAndTimes) {
 
 namespace {
 
-/// With milliseconds that hide some ticks, as a recording's ends have.
+/// These times have fractions of a millisecond, like the ends of a recording.
 constexpr Common::Timestamp lower(133590447125006543);
 constexpr Common::Timestamp upper = lower + 3600 * Common::Timestamp::ticksPerSecond + 6789;
 
 class DateTimeDialogTest : public Test {
 protected:
-    /// What comes of a text typed over the initial time; 0 when it is refused.
+    /// Returns the time after replacing the text of the field with `text`, or 0 if the time is rejected.
     std::int64_t entered(const char* text, Common::OptTimestamp initial, bool relative = false,
                          bool showMicroseconds = false) {
         DateTimeDialog dialog(nullptr, "Enter time", initial, showMicroseconds, lower, upper, relative);
@@ -54,13 +54,13 @@ TEST_F(DateTimeDialogTest, AcceptsOnlyTimesWithinTheRecording) {
     Application::Settings settings = theApplication->settings();
     settings.TimeStringFormat = Application::Settings::Utc;
     theApplication->setSettings(settings);
-    // What is shown stands for all of the time.
+    // If the text isn't changed, the result is the exact time.
     EXPECT_EQ(entered(nullptr, lower), lower.ticks());
     EXPECT_EQ(shown, "2024-May-1 13:45:12.501");
     EXPECT_EQ(entered(nullptr, upper), upper.ticks());
     EXPECT_EQ(entered(nullptr, lower + 12'345, true, true), (lower + 12'345).ticks());
     EXPECT_EQ(entered("2024-May-1 13:45:12.501", upper), lower.ticks());
-    // The latest time that looks like it.
+    // The latest time that is displayed like this.
     EXPECT_EQ(entered("2024-May-1 13:45:12.502", upper), 133590447125024999);
     EXPECT_THAT(program.questions.shownTexts, IsEmpty());
     EXPECT_EQ(entered("2024-May-1 13:45:12.500", lower), 0);

@@ -43,7 +43,7 @@ protected:
     }
 };
 
-/// Makes a new form for each filter.
+/// Creates a new form for each filter.
 struct Forms : TestQuestions {
     using TestQuestions::TestQuestions;
     QWidget* settingsForm(ExportFilterWrapper&, bool) override {
@@ -90,7 +90,7 @@ TEST_F(RecordFormatsTest, OffersOnlyOptionsThatTheFormatSupports) {
     }
     EXPECT_EQ(changes, 4);
 
-    // What was chosen is not replaced by what a new format begins with.
+    // The chosen options aren't replaced with the defaults of a new format.
     form.setSettings({native, path("Here")});
     form.setSettings({"tiff", path("Here")});
     EXPECT_EQ(form.settings(), (FileSink::Settings{"tiff", path("Here")}));
@@ -133,7 +133,7 @@ TEST_F(RecordFormatsTest, ShowsTheSettingsFormOfTheRecordingFilter) {
     EXPECT_FALSE(first);
     EXPECT_EQ(form.findChildren<QWidget*>("FormatsOwn").size(), 1);
 
-    // Without a form of its own the format has a dialog, or nothing.
+    // A format without a form of its own has a dialog, or no settings.
     Questions::install(std::make_unique<TestQuestions>(program.questions));
     for (const char* format : {"tiff", "None"}) {
         store({{format, path("A")}});
@@ -169,7 +169,7 @@ TEST_F(RecordFormatsTest, AllowsAtMostTwoFormats) {
             doubleClick(*button);
     EXPECT_EQ(tabs.tabText(0), "Format 1");
     EXPECT_TRUE(action("Add Format").isEnabled());
-    // The one that is left knows its new place.
+    // The remaining tab has a new position.
     tabs.currentWidget()->findChild<QComboBox*>()->setCurrentText("tiff");
     EXPECT_EQ(storedFormats(), "tiff");
     action("Remove Format").trigger();

@@ -47,12 +47,12 @@ protected:
     Button& button(const char* text) {
         return find<Button>([=](const Button& button) { return button.text() == text; });
     }
-    /// By the beginning of its tool tip.
+    /// Finds a control by the beginning of its tool tip.
     template <typename Control>
     Control& control(const char* toolTip) {
         return find<Control>([=](const Control& control) { return control.toolTip().startsWith(toolTip); });
     }
-    /// As the keyboard enters it.
+    /// Enters a text as if it was typed.
     static void enter(QLineEdit& edit, const char* text) {
         edit.clear();
         edit.insert(text);
@@ -156,7 +156,7 @@ TEST_F(SettingsPagesTest, DoesNotChangeSettingsThatAreOnlyViewed) {
     auto& step = control<QLineEdit>("Use the arrow keys");
     EXPECT_EQ(step.text(), "33.3333");
     emit step.editingFinished();
-    // The wheel scrolls the page, it doesn't turn what lies under the pointer.
+    // The mouse wheel scrolls the page without changing the controls under the mouse.
     for (QWidget* control : program.control().findChildren<QWidget*>()) {
         const bool hasChoice = qobject_cast<QAbstractSpinBox*>(control) || qobject_cast<QComboBox*>(control);
         EXPECT_FALSE(hasChoice && !control->isHidden() && takesWheel(*control))

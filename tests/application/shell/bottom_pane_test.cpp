@@ -49,7 +49,7 @@ protected:
                 return *button;
         throw std::runtime_error("no button");
     }
-    /// The large buttons that can be clicked.
+    /// Returns the large buttons that can be clicked.
     QStringList usable() const {
         QStringList names;
         for (const char* name : {"Record", "Pause", "Review", "Stop"})
@@ -84,14 +84,14 @@ protected:
     OperationManager& operations = *theApplication->operationManager();
 };
 
-/// With three cameras that deliver a hundred frames in a second, and a format for them.
+/// Has three cameras that deliver 100 frames per second, and a recording format.
 class RecordingPaneTest : public BottomPaneTest {
 protected:
     RecordingPaneTest() {
         fakeExportFilter.reset();
         change([this](Application::Settings& settings) {
             settings.Record.FileSinkSettings = {{"fake export filter", folder.path(), 0, false, false}};
-            settings.Record.MemoryLimit = 100; // others may use much of it
+            settings.Record.MemoryLimit = 100; // other programs may use a lot of memory
         });
         for (const char* name : {"A", "B", "C"}) {
             fakeCamera(name).setFormat(RecordedFrames::dataType());
@@ -135,7 +135,7 @@ TEST_F(RecordingPaneTest, HandlesShortcutsWhereverTheFocusIs) {
         EXPECT_TRUE(waitFor([&] { return !operations.isRecording(0); }));
         QTest::keyClick(control, Qt::Key_U, Qt::ControlModifier);
     }
-    // What edits a text stays the field's, and a list selects all, if it can.
+    // Text fields keep their editing keys, and a list selects all its items if it can.
     for (QWidget* control : std::initializer_list<QWidget*>{&field, &list})
         QTest::keyClick(control, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(field.selectedText(), "text");
@@ -196,7 +196,7 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     QCoreApplication::processEvents();
     EXPECT_EQ(status(), "Total cameras paused: [2]\nTotal cameras recording: [1]");
     EXPECT_TRUE(pause.isChecked());
-    // The keys are held.
+    // The keys are held down.
     QTest::simulateEvent(&program.control(), true, Qt::Key_T, Qt::ControlModifier, {}, true, -1);
     EXPECT_TRUE(pause.isChecked());
     program.control().cameras()->selectCamera(keys[2], true);
@@ -210,7 +210,7 @@ TEST_F(RecordingPaneTest, RecordsPausesAndStops) {
     EXPECT_EQ(status(), "All active cameras are recording");
     EXPECT_FALSE(pause.isChecked());
 
-    // One that is stopped while it is paused leaves nothing behind.
+    // Stopping a paused recording also ends the pause.
     press(Qt::Key_T);
     press(Qt::Key_S);
     ASSERT_TRUE(waitFor([this] { return !operations.isRecording(0); }));
@@ -247,7 +247,7 @@ TEST_F(RecordingPaneTest, ShowsTheStartTimeUntilTheLastFrameIsWritten) {
 }
 
 TEST_F(RecordingPaneTest, LimitsRemainingTimeToTheRecordingDuration) {
-    // 0: none of those that count here.
+    // Returns the number of seconds that the clock shows, or 0 if it isn't between 1 and 99.
     const auto seconds = [this](const char* label, const QString& toolTip) {
         QWidget& shown = clock(toolTip);
         TimeClock expected(label, {}, shown.parentWidget());
@@ -312,7 +312,7 @@ TEST_F(BottomPaneTest, DoesNotBlockOnAnUnresponsiveDrive) {
     const UnresponsiveMount mount(folder.path());
     if (!mount.isMounted)
         GTEST_SKIP() << "Only root can mount a drive.";
-    // Whoever waits for the drive never gets to the end.
+    // If the page waited for the drive, the test would never end.
     RecordPage page(&program.control());
     page.setWatching(true);
     QCoreApplication::processEvents();
@@ -348,11 +348,11 @@ TEST_F(BottomPaneTest, ListsRecordingsAndOpensTheSelectedOne) {
     EXPECT_THAT(usable(), ElementsAre("Review"));
     recordings.openRecording("2026-01");
     EXPECT_EQ(box.currentText(), "2026-01");
-    // An unknown one
+    // A recording that doesn't exist
     const QStringList before = listed();
     emit recordings.sigRecordingAdded("lost");
     EXPECT_EQ(listed(), before);
-    // One that can't be opened isn't shown as the open one.
+    // If a recording can't be opened, it isn't selected.
     recordings.recordingInfo("2026-03")->path = "/nowhere";
     choose(1);
     EXPECT_EQ(box.currentText(), "No Selected Recording");
@@ -411,18 +411,18 @@ TEST(RemainingTime, IsEstimatedFromDecreasingFreeSpace) {
     EXPECT_EQ(remaining.seconds(), std::nullopt);
     remaining.addSample(4000, 0, at(2));
     EXPECT_EQ(remaining.seconds(), 8);
-    // Somebody makes room, more than was used.
+    // Another program frees more space than was used.
     remaining.addSample(9000, 0, at(3));
     EXPECT_EQ(remaining.seconds(), std::nullopt);
     remaining.begin();
     remaining.addSample(8000, 0, at(4));
     EXPECT_EQ(remaining.seconds(), 8);
-    // The format leaves room for others.
+    // The format leaves some space unused.
     remaining.begin();
     remaining.addSample(7000, 0, at(5));
     remaining.addSample(6000, 0, at(6));
     EXPECT_EQ(remaining.seconds(), 6);
-    // The drive has room for more than one file can take.
+    // The drive has more free space than one file can use.
     remaining.begin();
     remaining.addSample(5000, 0, at(7), 3500);
     EXPECT_EQ(remaining.seconds(), 2);

@@ -19,7 +19,7 @@ OverviewWizard* overview(const RunningProgram& program) {
     return program.control().findChild<OverviewWizard*>();
 }
 
-/// The title of the dialog that the call shows; it is cancelled. Empty if none comes.
+/// Returns the title of the dialog that `call` shows, and cancels the dialog. Empty if there is none.
 template <typename Call>
 QString dialogShownBy(Call call) {
     QString title;
@@ -32,7 +32,7 @@ QString dialogShownBy(Call call) {
     });
     look.start(10);
     call();
-    // Its turn comes after the overview has gone.
+    // The dialog may not appear until the overview has closed.
     waitFor([] { return !isOverviewWizardOpen(); });
     QCoreApplication::processEvents();
     return title;

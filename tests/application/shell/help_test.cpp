@@ -19,7 +19,7 @@ namespace {
 
 const QString programFolder = QFileInfo(OSTREL_PROGRAM).path();
 
-/// The help beside the test, with a viewer that writes down what it is told.
+/// The help next to the test program, with a viewer that writes down the commands it receives.
 class TestHelp {
 public:
     TestHelp() {
@@ -35,7 +35,7 @@ public:
         QFile::remove(m_folder + "/assistant");
     }
 
-    /// Whether the viewer is told to show that page, and nothing else.
+    /// Returns true if the viewer's only command is to show this page.
     bool shows(const char* url) const {
         const std::string command = std::string("setSource ") + url + '\0';
         return waitFor([&] { return read("commands").toStdString() == command; });
@@ -53,7 +53,7 @@ private:
     const QTemporaryDir m_notes;
 };
 
-/// As "What's This?" does.
+/// Clicks a widget in "What's This?" mode.
 void clickForHelp(QWidget& widget) {
     QHelpEvent event(QEvent::WhatsThis, widget.rect().center(), {});
     QApplication::sendEvent(&widget, &event);

@@ -20,7 +20,7 @@ using namespace Ostrel;
 
 namespace {
 
-/// Forgets each wish with the connection that it came by.
+/// The desktop's session manager. It drops each request when the connection that sent it is closed.
 class Desktop : public QObject, protected QDBusContext {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.gnome.SessionManager")

@@ -20,13 +20,13 @@ QAction* action(const QWidget& pane, const QString& text) {
     return nullptr;
 }
 
-/// As a person does, who can't click a disabled one.
+/// Triggers an action as a user does, who can't click a disabled one.
 void click(QAction* action) {
     EXPECT_TRUE(action->isEnabled()) << action->text().toStdString();
     action->trigger();
 }
 
-/// Of the menu that the button "Windows" shows.
+/// Selects the entry in the menu of the button "Windows".
 void addDisplayWindow(const QWidget& pane) {
     for (QMenu* menu : pane.findChildren<QMenu*>())
         for (QAction* action : menu->actions())

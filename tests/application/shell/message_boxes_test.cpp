@@ -35,7 +35,7 @@ TEST(MessageBoxes, ExplainAndReturnEachOverwriteAnswer) {
 }
 
 TEST(MessageBoxes, CancelOverwritingWhenTheProgramExits) {
-    // All event loops end then, without an answer.
+    // When the program exits, all event loops end without a reply by the user.
     QTimer::singleShot(0, [] { QApplication::activeModalWidget()->hide(); });
     EXPECT_EQ(MessageBoxes(nullptr).overwrite("/a.tif"), Questions::Overwrite::Cancel);
 }

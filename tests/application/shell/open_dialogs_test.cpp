@@ -24,7 +24,7 @@ TEST(OpenDialogs, HideTheSplashScreenAndTheWaitCursor) {
     splash.show();
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     {
-        // As a driver shows one, which knows nothing of the program's windows.
+        // A driver opens message boxes like this, without knowing the program's windows.
         QMessageBox first, second;
         first.show();
         second.show();
@@ -50,14 +50,14 @@ TEST(SplashScreen, ShowsTheStartupStepInAWhiteBox) {
         return splash.grab().toImage();
     };
     const QImage empty = picture("");
-    // The box reaches from 5 to 7 pixels off the sides; its round ends are half as high.
+    // The box starts 5 to 7 pixels from each side. The radius of its round ends is half its height.
     const int middle = empty.height() - 4 - 22;
     for (const auto& [x, isInside] :
          {std::pair(3, false), {7, true}, {empty.width() - 9, true}, {empty.width() - 5, false}})
         EXPECT_EQ(empty.pixelColor(x, middle) == QColor(Qt::white), isInside) << x;
     EXPECT_NE(picture("Initializing interface"), empty);
 
-    // What doesn't fit ends in an ellipsis, 22 pixels before the box does.
+    // Text that doesn't fit ends in an ellipsis, 22 pixels before the edge of the box.
     const QImage full = picture(QString(1000, 'W'));
     for (int y = 0; y < full.height(); ++y)
         for (const int x : {26, full.width() - 29})

@@ -38,7 +38,7 @@ TEST(LeftPaneBanner, ShowsTheLeftPaneOnlyOnAPlainLeftClick) {
     EXPECT_FALSE(banner->isVisible());
 }
 
-/// HTML reads any file, by its name alone.
+/// HTML can read any file whose name it contains.
 TEST(Widgets, ShowExternalTextAsPlainText) {
     RunningProgram program;
     const QString markup = "Cam<img src=/dev/zero>";
@@ -69,7 +69,7 @@ TEST(ControlWindow, NamesEachButtonForScreenReaders) {
             action->trigger();
     QCoreApplication::processEvents();
     for (QAbstractButton* button : program.control().findChildren<QAbstractButton*>()) {
-        // Qt's own button, shown only if a tool bar is too narrow.
+        // Qt's own button, which is only shown if a tool bar is too narrow.
         if (button->objectName() == "qt_toolbar_ext_button")
             continue;
         const QAccessibleInterface* const accessible = QAccessible::queryAccessibleInterface(button);

@@ -15,7 +15,7 @@
 
 #include <functional>
 
-/// Answers as the test wants, and notes what it was asked and told.
+/// Replies to questions as set by the test, and collects the texts shown to the user.
 class TestQuestions : public Ostrel::Questions {
 public:
     struct Script {
@@ -25,7 +25,7 @@ public:
         std::function<void()> whileEnteringText;
         QString folder;
         QStringList shownTexts;
-        /// Those of them with the critical sign.
+        /// The texts shown with the icon for critical errors.
         QStringList complaints;
     };
     explicit TestQuestions(Script& script) : m_script(script) {}
@@ -58,8 +58,8 @@ private:
     Script& m_script;
 };
 
-/// The program with its windows, for one test: with a new configuration, or with what
-/// `prepare` has left of the last one.
+/// The program with its windows, for one test. It starts with a new configuration or, if `keepConfiguration`
+/// is true, with the existing one.
 class RunningProgram {
 public:
     explicit RunningProgram(bool keepConfiguration = false) {
@@ -83,7 +83,7 @@ public:
     Ostrel::VideoWindow& control() const { return *windows().controlWindow(); }
     Ostrel::CameraManager& cameras() const { return *Ostrel::theApplication->cameraManager(); }
 
-    /// Its driver plays the script of the fake camera of that name.
+    /// Adds a camera whose driver follows the script of the fake camera `name`.
     Ostrel::CameraKey addCamera(const QString& name) const {
         Ostrel::Camera::Settings settings;
         settings.Name = name;
@@ -91,6 +91,6 @@ public:
         settings.DriverModel = name;
         return cameras().addCamera(settings);
     }
-    /// What the configuration file holds under a key.
+    /// Returns the value of a key in the configuration file.
     static QVariant stored(const QString& key) { return storedSetting(key); }
 };

@@ -14,12 +14,12 @@
 
 namespace {
 
-/// A desktop's session, with one program in it.
+/// A desktop session with one program in it.
 class Session {
 public:
     Session() {
         char error[256];
-        // Else the program's end would be the test's.
+        // Otherwise, the test would exit when the program does.
         IceSetIOErrorHandler([](IceConn) {});
         const auto trust = [](char*) -> Bool { return True; };
         EXPECT_TRUE(SmsInitialize("Test", "1", &onNewClient, this, trust, sizeof error, error)) << error;
@@ -34,7 +34,8 @@ public:
             IceComposeNetworkIdList(m_listenerCount, m_listeners), &std::free);
         return list.get();
     }
-    /// As a condition for `waitFor`: receives what the program has sent meanwhile.
+    /// Processes the messages that the program has sent. Returns true, so that it can be part of a condition
+    /// for `waitFor`.
     bool processMessages() {
         IceAcceptStatus status;
         for (int i = 0; i < m_listenerCount; ++i)
@@ -48,7 +49,7 @@ public:
             }
         return true;
     }
-    /// Whether the program agrees to the end.
+    /// Returns true if the program agrees to end the session.
     bool requestEnd() {
         isReady.reset();
         SmsSaveYourself(m_program, SmSaveBoth, True, SmInteractStyleAny, False);
@@ -56,7 +57,7 @@ public:
     }
     void end() { SmsDie(m_program); }
 
-    /// Once it has saved what it wanted to.
+    /// Set when the program has saved its data: true on success.
     std::optional<bool> isReady;
     bool isCanceled = false;
 
@@ -111,7 +112,7 @@ private:
     SmsConn m_program = nullptr;
 };
 
-/// The program with two windows, in a desktop session on an X server of its own.
+/// Runs the program with two windows, in a desktop session on an X server of its own.
 class SessionEndTest : public testing::Test {
 protected:
     void SetUp() override {

@@ -16,7 +16,7 @@
 
 namespace {
 
-/// Until it has made itself the running one.
+/// Waits until the program has become the primary process.
 void waitForStart(const QString& home) {
     while (QDir(home).entryList({"ostrel-*.lock"}, QDir::Files).isEmpty())
         QThread::msleep(10);
@@ -24,7 +24,7 @@ void waitForStart(const QString& home) {
 
 } // namespace
 
-/// Beside the files of one that died.
+/// The files of a program that was killed still exist.
 TEST(SingleApplication, KeepsOneInstanceAfterSimultaneousStarts) {
     const QTemporaryDir home;
     prepareHome(home.path());
@@ -60,7 +60,7 @@ TEST(SingleApplication, EndsASecondInstanceButLetsARestartWait) {
     EXPECT_EQ(second.exitCode(), 0);
     EXPECT_EQ(first.state(), QProcess::Running);
 
-    // Another user's program is none of its business.
+    // The program of another user is independent.
     Program other(otherHome.path());
     EXPECT_FALSE(other.waitForFinished(500));
 
@@ -74,7 +74,7 @@ TEST(SingleApplication, EndsASecondInstanceButLetsARestartWait) {
     EXPECT_EQ(restarted.state(), QProcess::Running);
 }
 
-/// By "su -", or as a service.
+/// This is the case after "su -" and for services.
 TEST(SingleApplication, FindsTheRunningInstanceWithoutXdgRuntimeDir) {
     const QString usual = "/run/user/" + QString::number(::getuid());
     const bool isMade = ::mkdir(usual.toLocal8Bit(), 0700) == 0;
@@ -98,7 +98,7 @@ TEST(SingleApplication, FindsTheRunningInstanceWithoutXdgRuntimeDir) {
         QDir().rmdir(usual);
 }
 
-/// So that what is being recorded gets its end.
+/// This allows the program to finish its recording.
 TEST(SingleApplication, ExitsNormallyOnSigterm) {
     const QTemporaryDir home;
     prepareHome(home.path());

@@ -8,7 +8,7 @@
 #include <QMap>
 #include <QProcess>
 
-/// The real program, in a home of its own.
+/// The real program, with its own home folder.
 class Program : public QProcess {
 public:
     explicit Program(const QString& home, const QStringList& arguments = {},
@@ -34,7 +34,7 @@ inline QString configuration(const QString& home) {
     return home + "/Documents/Ventrock/Ostrel/Config/configuration.ini";
 }
 
-/// Where no wizard waits for a click.
+/// Prepares a home folder in which no wizard waits for a click.
 inline void prepareHome(const QString& home, const QByteArray& settings = {}) {
     QFile file(configuration(home));
     QDir().mkpath(QFileInfo(file).path());
@@ -42,7 +42,7 @@ inline void prepareHome(const QString& home, const QByteArray& settings = {}) {
     file.write("[Application]\nUseCameraWizard=false\n" + settings);
 }
 
-/// The last step of a new user's start is done.
+/// Returns true when the last step of a new user's first start is done.
 inline bool hasStarted(const QString& home) {
     QFile file(configuration(home));
     return file.open(QFile::ReadOnly) && file.readAll().contains("FileSinkSettings\\1\\");

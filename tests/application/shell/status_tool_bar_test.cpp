@@ -23,7 +23,7 @@ TEST(StatusToolBar, ShowsTheMostSevereMessageUntilCleared) {
     EXPECT_EQ(log->toolTip(), "View log (Ctrl+L)\nError: e");
     EXPECT_EQ(changes, 2);
 
-    // It blinks.
+    // The icon blinks.
     const auto icon = log->icon().cacheKey();
     while (log->icon().cacheKey() == icon)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);

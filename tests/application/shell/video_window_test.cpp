@@ -28,7 +28,7 @@ TEST(VideoWindow, KeepsItsOwnCameraOrder) {
     const CameraKey c = program.addCamera("C");
     VideoWindow::Settings settings;
     settings.control = false;
-    // One that comes later knows the cameras as well.
+    // A window that is opened later has all cameras, too.
     VideoWindow& window = *program.windows().createWindow(settings);
     window.cameras()->moveCamera(a, c);
     EXPECT_THAT(window.cameras()->cameraOrder(), ElementsAre(b, c, a));
@@ -102,7 +102,7 @@ TEST(VideoWindow, FitsItsStoredGeometryToTheAvailableScreen) {
     } cases[] = {
         {whole, whole},
         {{{4000, 40}, screen.size() / 2}, {{screen.right() + 1 - screen.width() / 2, 40}, screen.size() / 2}},
-        // Its title bar, too.
+        // The title bar must also be visible.
         {{{20, 20}, screen.size() * 2}, screen.adjusted(0, 30, 0, 0)},
         {{screen.topLeft(), screen.size() / 2}, {screen.topLeft() + QPoint(0, 30), screen.size() / 2}},
     };
@@ -118,7 +118,7 @@ TEST(VideoWindow, StoresTheMonitorOfAMaximizedWindow) {
     const RunningProgram program;
     VideoWindow::Settings settings;
     settings.control = false;
-    // Keys have sent it to this monitor from another one.
+    // As if a keyboard shortcut had moved the window to this monitor.
     settings.geometry.moveLeft(4000);
     program.windows().createWindow(settings);
     EXPECT_TRUE(waitFor([&] {
@@ -189,7 +189,7 @@ TEST(WindowStatusBar, ShowsAProblemUntilTheLogIsOpenedOrARecordingStarts) {
         return isShown("The camera sends frames again.");
     };
     EXPECT_TRUE(waitFor(isNews));
-    // The next one opens well.
+    // Opening another recording successfully removes the error.
     RecordingsManager& recordings = *theApplication->recordingsManager();
     const auto missing = boost::make_shared<RecordingInfo>();
     missing->name = "gone";
@@ -248,7 +248,7 @@ TEST(WindowStatusBar, RemovesMessagesAboutResolvedProblems) {
     driver.arms = true;
     EXPECT_TRUE(waitFor([&] { return shows("Locked: The camera is back."); }));
 
-    // Without news the line goes, also with the camera.
+    // The message is removed without another one replacing it, and also when the camera is deleted.
     showMessage(Common::Log::Error, "Locked: in use", key);
     EXPECT_TRUE(shows("Locked: in use"));
     program.cameras().deleteCameras({key});

@@ -50,7 +50,7 @@ TEST(WindowManager, RenumbersWindowsAndTheirSettingsWhenOneIsClosed) {
     EXPECT_EQ(second->id(), 1);
     EXPECT_THAT(storedNames(), ElementsAre("Control", "Second"));
     EXPECT_EQ(program.stored("Windows/2/CameraWindow_7/Zoom_Factor"), "3");
-    // What the event loop has not deleted yet must not write into another's place.
+    // A closed window that the event loop hasn't deleted yet must not overwrite the settings of another one.
     first->setName("Ghost");
     EXPECT_THAT(storedNames(), ElementsAre("Control", "Second"));
 
@@ -66,7 +66,7 @@ TEST(WindowManager, RestoresAllWindowsAfterARestart) {
         addWindow(program, "Second");
         addWindow(program, "Third");
     }
-    WindowConfiguration::setWindowCount(1ull << 60); // as a damaged file may have it
+    WindowConfiguration::setWindowCount(1ull << 60); // as in a damaged file
     const RunningProgram program(true);
     ASSERT_EQ(program.windows().videoWindows().size(), 3);
     EXPECT_TRUE(program.control().isControlWindow());

@@ -22,7 +22,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Goes through the wizard that the call shows. What the steps leave open is cancelled.
+/// Uses the wizard that `call` shows. If it is still open after `steps`, it is canceled.
 template <typename Call>
 auto withWizard(std::function<void(QWizard&)> steps, Call call) {
     QTimer::singleShot(0, qApp, [steps] {
@@ -40,7 +40,7 @@ Widget& onPage(QWizard& wizard, int number = 0) {
     return *wizard.currentPage()->findChildren<Widget*>().at(number);
 }
 
-/// A driver's description beside a scripted driver, for one test.
+/// A driver description next to a scripted driver, for one test.
 class DriverDescription {
 public:
     explicit DriverDescription(const QByteArray& text) {

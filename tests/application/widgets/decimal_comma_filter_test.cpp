@@ -13,7 +13,7 @@ using namespace Ostrel;
 
 namespace {
 
-/// What a field makes of a text that takes the place of its own, typed and pasted.
+/// Replaces the content of a field with `text`, by typing and by pasting it, and checks the resulting number.
 void expectNumber(const QString& text, double number) {
     for (const bool pasted : {false, true}) {
         QDoubleSpinBox box;
@@ -45,7 +45,7 @@ TEST(DecimalComma, CutsOffDecimalsInIntegerFields) {
     QSpinBox box;
     box.setRange(0, 100000);
     box.show();
-    // Some read their text only when it is whole.
+    // Some fields don't read their text until it is complete.
     for (const bool tracksKeys : {true, false})
         for (const char* text : {"29,97", "29.97"}) {
             box.setKeyboardTracking(tracksKeys);

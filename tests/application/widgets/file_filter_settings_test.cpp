@@ -37,7 +37,7 @@ protected:
     }
     ~FileFilterSettingsTest() override { Questions::install(nullptr); }
 
-    /// What was written into the filter.
+    /// Returns the settings that were written into the filter.
     static std::vector<std::string> written() {
         std::vector<std::string> calls = fakeExportFilter.takeCalls();
         std::erase_if(calls, [](const std::string& call) { return !call.starts_with("setSetting"); });
@@ -49,7 +49,7 @@ protected:
                 return button;
         return nullptr;
     }
-    /// Runs while the filter's dialog is open; the answer is the dialog's.
+    /// Opens the filter's dialog and calls `whileOpen`. Returns true if the dialog was accepted.
     bool configure(const std::function<void(QWidget& dialog)>& whileOpen) const {
         QTimer::singleShot(0, [&] { whileOpen(*QApplication::activeModalWidget()); });
         return filter->configure(nullptr);
@@ -110,7 +110,7 @@ TEST_F(FileFilterSettingsTest, WritesSettingsOnlyIfTheDialogIsAccepted) {
         dialog.close();
     }));
     EXPECT_THAT(written(), IsEmpty());
-    // The Return key means "OK", not the first button of the form.
+    // Pressing Enter clicks "OK", not the first button of the form.
     EXPECT_TRUE(configure([&](QWidget& dialog) {
         setLevel(dialog, 7);
         QTest::keyClick(dialog.findChild<QSpinBox*>(), Qt::Key_Return);

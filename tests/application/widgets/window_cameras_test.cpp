@@ -13,7 +13,7 @@ using testing::IsEmpty;
 
 namespace {
 
-/// Three live cameras, and no window.
+/// Three live cameras, without a window.
 class WindowCamerasTest : public testing::Test {
 protected:
     WindowCamerasTest() {
@@ -32,7 +32,7 @@ protected:
     RunningApplication application;
     WindowCameras cameras{0, true};
     CameraKey a = 0, b = 0, c = 0;
-    // Signals since the last question
+    // Number of signals since the last check
     int selections = 0, views = 0;
 };
 
@@ -66,7 +66,7 @@ TEST_F(WindowCamerasTest, ShowsNoCamerasOnOtherPagesAndOneInFullScreen) {
     EXPECT_EQ(std::exchange(views, 0), 2);
     EXPECT_THAT(cameras.visibleCameras(), ElementsAre(a, b, c));
 
-    // The window has made room when the pictures hear of it.
+    // The window changes its layout before the pictures are notified.
     int viewsBefore = -1;
     QObject::connect(&cameras, &WindowCameras::sigFullScreenChanged, [&] { viewsBefore = views; });
     cameras.setFullScreen(b);
@@ -103,7 +103,7 @@ TEST_F(WindowCamerasTest, RestoresVisibilityOrderAndSelection) {
     EXPECT_TRUE(next.isCameraSelected(a));
     EXPECT_FALSE(next.isCameraSelected(c));
 
-    // The user may want all windows closed at the start.
+    // Users can choose to start without any visible cameras.
     Application::Settings settings = application->settings();
     settings.RetainCameraWindowsOnStartup = false;
     application->setSettings(settings);

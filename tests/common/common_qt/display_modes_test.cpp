@@ -48,7 +48,7 @@ protected:
         moveMouse(seen(), {x, 5});
         return bar.value_or(noBar);
     }
-    /// Of the column of pixels from the bottom on that has this colour.
+    /// Returns how many pixels of a column have this color, counted from the bottom.
     int heightAt(int x, QColor color = Qt::white) {
         const QImage image = viewer.grab().toImage();
         int height = 0;
@@ -83,7 +83,7 @@ TEST_F(DisplayModesTest, HistogramShowsABarForEachPixelValue) {
 TEST_F(DisplayModesTest, HistogramGroupsValuesIfTooManyForItsWidth) {
     viewer.resize(800, 200);
     viewer.setDisplayMode(VideoViewer::DisplayMode::Histogram);
-    // The second value has a bit too many.
+    // The second value has more bits than the format allows.
     viewer.setFrame(testFrame(VideoFormat::Monochrome, 12, 2, 4, 1, words({1000, 0xF000 + 1000})));
     EXPECT_EQ(heightAt(195), 200);
     EXPECT_EQ(barAt(195), QPoint(998, 2));
@@ -205,7 +205,7 @@ TEST_F(DisplayModesTest, PixelTableShowsBayerValuesInTheirColors) {
     viewer.setDisplayMode(VideoViewer::DisplayMode::PixelValue);
     viewer.setFrame(testFrame(VideoFormat::BayerBggr, 8, 100, 100, 100, Pixels(10000, 88)));
     viewer.setScrollPosition(VideoViewer::DisplayMode::PixelValue, {1, 3});
-    // The first row of cells, by the colours that are in it from the left.
+    // Find the colors in the first row of cells, from left to right.
     QWidget& table = *area().viewport();
     const QImage image = table.grab().toImage();
     QList<QColor> colors;
@@ -224,7 +224,7 @@ TEST_F(DisplayModesTest, PixelTableShowsBayerValuesInTheirColors) {
 TEST_F(DisplayModesTest, WaterfallShowsTheFollowingFramesBelowTheCurrentOne) {
     viewer.resize(300, 400);
     viewer.setDisplayMode(VideoViewer::DisplayMode::Waterfall);
-    /// Greys from the top, one for each frame.
+    /// Returns the gray levels from top to bottom, one for each frame.
     const auto strips = [&] {
         const QImage image = viewer.grab().toImage();
         QList<int> grays;

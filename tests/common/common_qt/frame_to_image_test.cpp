@@ -29,7 +29,7 @@ TEST(FrameToImage, ConvertsColorsWithoutCopyingPixels) {
     };
     for (const auto& [format, depth, pixel, expected] : cases) {
         SCOPED_TRACE(videoFormatToString(format).c_str());
-        // One pixel in each of two rows, with padding behind it.
+        // One pixel in each of two rows, followed by padding.
         Pixels pixels(16, 0xFF);
         std::copy(pixel.begin(), pixel.end(), pixels.begin());
         std::copy(pixel.begin(), pixel.end(), pixels.begin() + 8);
@@ -70,7 +70,7 @@ TEST(ConvertForDisplay, ConvertsYuvRgb48AndBayerFrames) {
     const struct {
         VideoFormat format;
         unsigned depth;
-        Pixels pixel; // two of them, grey but for the Bayer frame
+        Pixels pixel; // two pixels
         QRgb expected;
     } cases[] = {
         {VideoFormat::Yuv422, 8, {235, 128, 235, 128}, qRgb(255, 255, 255)},

@@ -12,7 +12,7 @@ using namespace CommonQt;
 
 namespace {
 
-/// Between the axes, which are the longest black lines.
+/// Returns the area between the axes, which are the longest black lines.
 QRect plotOf(LineGraphWidget& graph) {
     graph.resize(600, 400);
     const QImage image = graph.grab().toImage();
@@ -33,7 +33,7 @@ QRect plotOf(LineGraphWidget& graph) {
     return {QPoint(left, top), QPoint(right, bottom)};
 }
 
-/// What the tool tip tells of a place in the plot, from 0 to 1 along the axes.
+/// Returns the tool tip at a position in the plot. `x` and `y` range from 0 to 1 along the axes.
 std::string axesAt(LineGraphWidget& graph, double x, double y) {
     const QRect plot = plotOf(graph);
     const QPoint position(plot.left() + qRound(x * (plot.width() - 1)),
@@ -74,7 +74,7 @@ TEST(LineGraphWidget, ExtendsItsAxesToFitTheData) {
 
 TEST(LineGraphWidget, DrawsMinimumAndMaximumLines) {
     LineGraphWidget graph;
-    // Nothing measured, and no room: only the axes.
+    // Without measured values or enough space, only the axes are drawn.
     graph.addSeries("/", Qt::black);
     for (const QSize size : {QSize(600, 400), QSize(70, 30)}) {
         graph.resize(size);
@@ -94,7 +94,7 @@ TEST(LineGraphWidget, DrawsMinimumAndMaximumLines) {
                 pixels += image.pixelColor(x, y) == color;
         return pixels;
     };
-    // As far as the line goes: to the last but one.
+    // The lines are as long as that of the series, which ends at the second-to-last point.
     const int width = 600 - (graph.sizeHint().width() - 400);
     EXPECT_NEAR(count(Qt::red), 0.8 * width, 2);
     EXPECT_NEAR(count(Qt::blue), 0.8 * width, 2);

@@ -28,7 +28,7 @@ namespace {
 
 class LogViewerTest : public testing::Test {
 protected:
-    /// "|" stands for the separator.
+    /// In `text`, "|" stands for the separator.
     QString file(const QString& name, QByteArray text) {
         QFile file(folder.filePath(name));
         EXPECT_TRUE(file.open(QIODevice::WriteOnly));
@@ -54,7 +54,7 @@ protected:
         throw std::runtime_error("no action " + text.toStdString());
     }
 
-    /// What the message box says that a call brings up; it is answered with the button.
+    /// Returns the text of the message box that `call` shows, and clicks the button `answer`.
     template <typename Call>
     static QString message(QMessageBox::StandardButton answer, Call call) {
         QString text;
@@ -136,7 +136,7 @@ TEST_F(LogViewerTest, ReportsAMissingLogFile) {
     EXPECT_THAT(log.take(), ElementsAre("WRN Cannot open log file. No such file or directory"));
     EXPECT_FALSE(action(viewer, "Find").isEnabled());
     EXPECT_FALSE(action(viewer, "Clear").isEnabled());
-    // The page says so, too, until there is one.
+    // The viewer also shows the problem, until the file exists.
     const auto* problem = viewer.findChild<QLabel*>();
     EXPECT_FALSE(problem->isHidden());
     EXPECT_EQ(problem->text(),

@@ -2,7 +2,7 @@
 
 #include <QApplication>
 
-/// Widgets need their application, but no screen.
+/// Widgets need an application object, but no screen.
 int main(int argc, char** argv) {
     const QApplication application(argc, argv);
     testing::InitGoogleMock(&argc, argv);

@@ -27,7 +27,7 @@ using testing::Each;
 
 namespace {
 
-/// A camera of 8 x 2 pixels, and a person who lights or covers it as the dialog asks.
+/// A camera with 8 x 2 pixels, and a user who lights or covers it as the dialog requests.
 class NucWidgetTest : public testing::Test {
 protected:
     NucWidgetTest() {
@@ -61,7 +61,8 @@ protected:
                 button->text().contains("Yes"))
                 button->click();
     }
-    /// Until the dialog shows again what it is done with, or is closed.
+    /// Runs a calibration. Returns the dialog's result, which is `QDialog::Accepted` if the files were
+    /// written.
     int calibrate() {
         messages.clear();
         dialog->setResult(QDialog::Rejected);
@@ -78,7 +79,7 @@ protected:
         dialog = std::make_unique<CommonQt::NUCWidget>(gain, offset, defect, nullptr);
     }
     QString path(const char* name) const { return folder.filePath(name); }
-    /// The words behind the header.
+    /// Returns the values after the header.
     std::vector<std::uint16_t> gains() const {
         const BufferHandle file = File::readBuffer(path("a.gdf").toStdString());
         std::vector<std::uint16_t> words((file->getSize() - sizeof(Nuc::CalibrationHeader)) / 2);
@@ -93,7 +94,7 @@ protected:
     VideoFormat format = VideoFormat::Monochrome;
     std::uint64_t number = 0;
     bool isCovered = false;
-    /// At the box with this number, from 1.
+    /// The message box at which the user cancels, starting at 1. If this is 0, the user doesn't cancel.
     int cancelsAt = 0;
     QPointer<QWidget> answered;
     QStringList messages;
@@ -129,7 +130,7 @@ TEST_F(NucWidgetTest, AddsTheMissingFileExtension) {
             if (!files)
                 return;
             EXPECT_EQ(files->labelText(QFileDialog::Accept), "Select");
-            // When the dialog comes again, it has the name.
+            // When the dialog opens again, it already contains the name.
             if (!name.isEmpty())
                 files->findChild<QLineEdit*>()->setText(folder.filePath(std::exchange(name, {})));
             QMetaObject::invokeMethod(files, "accept");

@@ -75,7 +75,7 @@ TEST(QtHelper, BlocksSignalsOfAllDescendants) {
     }
 }
 
-/// An icon file with a picture in each of the sizes.
+/// Returns an icon file with one image for each size.
 QByteArray iconFile(const QList<int>& sizes) {
     QByteArray file, pictures;
     QDataStream header(&file, QIODevice::WriteOnly);

@@ -10,7 +10,7 @@ using CommonQt::ScaledPainter;
 
 namespace {
 
-/// Red grows by one a column, blue by one a row; green is 0x40.
+/// Returns an image in which red increases by one per column, and blue by one per row. Green is 0x40.
 QImage gradient(QImage::Format format) {
     QImage image(200, 150, QImage::Format_RGB32);
     for (int y = 0; y < image.height(); ++y)
@@ -19,7 +19,7 @@ QImage gradient(QImage::Format format) {
     return image.convertToFormat(format);
 }
 
-/// The picture in a view of 300 x 200 on white, by ours or by Qt's painter.
+/// Draws an image into a white view of 300 x 200 pixels, using `ours` or, if it is null, Qt's painter.
 QImage painted(const QImage& image, const QTransform& transform, bool smooth, ScaledPainter* ours) {
     QImage view(300, 200, QImage::Format_RGB32);
     view.fill(Qt::white);
@@ -33,7 +33,7 @@ QImage painted(const QImage& image, const QTransform& transform, bool smooth, Sc
     return view;
 }
 
-/// The most that one colour of one pixel differs.
+/// Returns the largest difference between two pixels in a single color.
 int difference(const QImage& a, const QImage& b) {
     int maxDifference = 0;
     for (int y = 0; y < a.height(); ++y)

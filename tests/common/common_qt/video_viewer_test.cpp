@@ -18,13 +18,13 @@ using testing::IsEmpty;
 
 namespace {
 
-/// Grey, or in a format that can't be displayed.
+/// Returns a gray frame, or one in a format that can't be displayed.
 FrameHandle frameOf(unsigned width, unsigned height, VideoFormat format = VideoFormat::Monochrome) {
     const unsigned depth = format == VideoFormat::Monochrome ? 8 : 32, stride = width * depth / 8;
     return testFrame(format, depth, width, stride, height, Pixels(std::size_t(stride) * height, 0x80));
 }
 
-/// A viewer of 400 x 300 in sight, and what it tells.
+/// A visible viewer of 400 x 300 pixels, and the signals that it has emitted.
 class VideoViewerTest : public testing::Test {
 protected:
     VideoViewerTest() {
@@ -219,7 +219,7 @@ TEST_F(VideoViewerTest, ReportsTheDisplayedPixelInAFittedImage) {
     viewer.setFit(true);
     viewer.setFrame(testFrame(VideoFormat::Monochrome, 8, width, width, height, pixels));
     const QImage seen = viewer.grab().toImage();
-    // Of the screen's pixels. Within widgets Qt tells whole points.
+    // Check each of the screen's pixels. Within widgets, Qt only reports whole points.
     for (int x = 0; x < seen.width(); ++x) {
         const QPointF position(x / viewer.devicePixelRatioF(), 150);
         QMouseEvent event(QEvent::MouseMove, position.toPoint(), position, position, Qt::NoButton, {}, {});

@@ -129,7 +129,7 @@ TEST_F(RecordingsWidgetTest, DeletesOnlyTheSelectionWhenSpaceIsPressedTwice) {
         if (qobject_cast<QToolButton*>(button))
             button->setFocus();
     program.questions.answer = true;
-    // With nothing left to delete, the button passes the focus on.
+    // When there is nothing left to delete, the button passes the focus on.
     for (int i = 0; i < 2; ++i) {
         QTest::keyClick(page.focusWidget(), Qt::Key_Space);
         QCoreApplication::processEvents();
@@ -158,7 +158,7 @@ TEST_F(RecordingsWidgetTest, RenamesARecordingWhenItsCellIsEdited) {
     EXPECT_THAT(table.selectedKeys(), ElementsAre("Run 1"));
     EXPECT_EQ(rows(), "Run 1");
     EXPECT_THAT(onDisk(), Contains("Run 1/Ostrel Video Library/Run 1.vl"));
-    // The new row can be edited as the old one.
+    // The new row can be edited like the old one.
     select({"Run 1"});
     program.questions.text = "R2";
     action("Rename").trigger();
@@ -167,7 +167,7 @@ TEST_F(RecordingsWidgetTest, RenamesARecordingWhenItsCellIsEdited) {
     QCoreApplication::processEvents();
     EXPECT_THAT(onDisk(), Contains("R3/Ostrel Video Library/R3.vl"));
 
-    // What a slow drive tells meanwhile takes nobody's entry away.
+    // If a slow drive reports a recording while the user is editing a name, the user can continue.
     table.editItem(table.item(0, 0));
     QPointer<QLineEdit> entry = table.findChild<QLineEdit*>();
     ASSERT_TRUE(entry);
@@ -206,7 +206,7 @@ TEST_F(RecordingsWidgetTest, KeepsTheSelectionAfterAReloadOrRename) {
     EXPECT_THAT(table.selectedKeys(), ElementsAre("renamed"));
 }
 
-/// The list is filled before it is open again.
+/// The table is filled before the renamed recording has been opened again.
 TEST_F(RecordingsWidgetTest, DoesNotReselectARenamedRecordingOnReload) {
     for (const char* name : {"a.vl", "b.vl"})
         record(name, {1});
@@ -253,7 +253,7 @@ TEST_F(RecordingsWidgetTest, DeleteAllKeepsRecordingsHiddenByTheFilter) {
     action("Delete All").trigger();
     EXPECT_EQ(program.questions.shownTexts.back(),
               "Are you absolutely sure that you want to delete recording \"c\"?\n\n" + path("Other/c.vl"));
-    // It has gone, and the list is filled in a moment.
+    // The recording no longer exists. The table will be filled in a moment.
     QFile::remove(path("Other/c.vl"));
     recordings.loadRecordings();
     action("Delete All").trigger();

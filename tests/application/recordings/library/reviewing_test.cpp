@@ -10,7 +10,7 @@ using namespace testing;
 
 namespace {
 
-/// A recording of two seconds in the review perspective.
+/// Opens a recording of two seconds in the review perspective.
 class ReviewingTest : public LibraryTest {
 protected:
     ReviewingTest() {
@@ -22,7 +22,7 @@ protected:
         recordings.openRecording("run");
     }
 
-    /// Of the frame in a camera's window.
+    /// Returns the time of the frame in a camera's window, in milliseconds.
     int shown(CameraKey camera = 1) const {
         const auto time =
             program.control().rightPane()->videoArea()->cameraWindow(camera)->displayedTimestamp();
@@ -46,7 +46,7 @@ TEST_F(ReviewingTest, ResumesWhereItStoppedOrRestartsAfterTheEnd) {
     ASSERT_TRUE(waitFor([&] { return *locator.currentTime() != stopped; }));
     EXPECT_GT(*locator.currentTime(), stopped);
     EXPECT_LT(*locator.currentTime(), at(1500));
-    // The third one has ended long before.
+    // The third stream ended long before.
     ASSERT_TRUE(waitFor([&] { return !isReviewing(); }));
     EXPECT_EQ(shown(1), 1990);
     EXPECT_EQ(shown(2), 1990);
@@ -71,7 +71,7 @@ TEST_F(ReviewingTest, ContinuesWhileWindowsAreResizedOrHidden) {
         frames.insert(shown());
         return frames.size() > 60;
     }));
-    // Each alone goes on, whoever was hidden.
+    // Each camera continues when only its window is visible, even if it was hidden before.
     for (const CameraKey camera : {1, 2, 3}) {
         program.control().cameras()->hideAllCameras();
         program.control().cameras()->setCameraVisible(camera, true);
@@ -79,7 +79,7 @@ TEST_F(ReviewingTest, ContinuesWhileWindowsAreResizedOrHidden) {
         EXPECT_TRUE(waitFor([&] { return shown(camera) != before; })) << camera;
     }
     EXPECT_TRUE(isReviewing());
-    // The end of the only one that is seen is the end of all.
+    // If only one camera is visible, the review ends with its stream.
     change([](Application::Settings& settings) { settings.Review.Continuous = false; });
     EXPECT_TRUE(waitFor([&] { return !isReviewing(); }));
 }
@@ -104,7 +104,8 @@ TEST_F(ReviewingTest, ContinuesAfterJumpingOutsideTheVisibleRange) {
         locator.setCurrentTime(at(1005), true);
         EXPECT_TRUE(waitFor([&] { return shown() > 1100; })) << mode;
         EXPECT_TRUE(waitFor([&] { return !isReviewing(); }));
-        // As far as the range that is shown now; real time may skip its last frames.
+        // The review continues to the end of the range that is visible now. In real time, its last frames may
+        // be skipped.
         EXPECT_LE(shown(), 1500) << mode;
     }
 }
@@ -138,7 +139,7 @@ TEST_F(ReviewingTest, StaysWithinTheSelection) {
 
 TEST_F(ReviewingTest, StopsWhenAnotherRecordingIsOpened) {
     operations.startReview(true);
-    // As the "Windows" button does.
+    // This is what the button "Windows" does.
     EXPECT_TRUE(recordings.openRecording("run"));
     recordings.loadRecordings();
     EXPECT_TRUE(isReviewing());
