@@ -13,11 +13,18 @@ namespace DeviceDriver {
 /// its log and status bar, or a box opens, as the user has just asked for something.
 enum class ReportStyle { ErrorText, LogMessage, Dialog };
 
-/// One opened camera. A driver's camera derives from it and from what else it has: `HostBufferFiller`,
-/// `FrameProducer`, `EmbeddedDialog`, `GeneralControl`. The module exports the functions of just these.
+/// One open camera. A driver derives its camera class from `Device` and from the interfaces in this folder
+/// that the camera supports: `FrameProducer`, `HostBufferFiller` or both for frames, `EmbeddedDialog` for
+/// settings in the host's window, and `GeneralControl` for special requests.
 ///
-/// The host's main thread opens, changes, prepares and closes the camera; its acquisition thread
-/// waits for frames. Every function may throw, the destructor too: the user reads why.
+/// The host looks up a driver's exported functions to find out what its cameras support, so a driver must
+/// export only the functions of the interfaces that it uses. For this reason, the exported functions of each
+/// interface are defined in the same source file as its destructor: the linker takes that file from the
+/// static library only if the driver uses the interface.
+///
+/// The host's main thread opens, configures, prepares and closes the camera. Its acquisition thread waits for
+/// frames. Drivers report errors by throwing, even in the destructor. The user sees the text of the
+/// exception.
 class Device {
 public:
     explicit Device(const Host& host) : m_host(host) {}

@@ -11,7 +11,8 @@ class QWidget;
 
 namespace DeviceDriver {
 
-/// The program, as one camera's driver asks it: from any thread, but for `notifyConfigChanged`.
+/// The program that uses a camera, as seen by the camera's driver. Drivers query the program and report to it
+/// through this class. Thread-safe, except for `notifyConfigChanged`.
 class Host {
 public:
     Host(HostHandle handle, HostCallback callback) : m_handle(handle), m_callback(callback) {}

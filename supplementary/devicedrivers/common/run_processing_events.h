@@ -7,8 +7,12 @@
 #include <atomic>
 #include <future>
 
-/// Does what takes its time in a thread of its own while the main thread goes on serving its events,
-/// without the user's input. Any other thread does it itself. Raises what `work` raises.
+/// Runs `work` and returns its result. On the main thread, `work` runs on a new thread while the main thread
+/// continues to process events, except for user input. On any other thread, `work` runs directly. Propagates
+/// exceptions from `work`.
+///
+/// Drivers use this on the main thread whenever they may have to wait long for a camera, for example to find
+/// it and to connect to it. Otherwise the pictures of all other cameras would freeze.
 template <typename Work>
 auto runProcessingEvents(Work work) {
     if (QThread::currentThread() != QCoreApplication::instance()->thread())

@@ -6,12 +6,14 @@
 
 namespace DeviceDriver {
 
-/// Nobody fetches a frame while its source changes: the acquisition thread and whoever changes the source
-/// take turns.
+/// Keeps the acquisition thread from fetching frames while their source is being changed, for example because
+/// the camera is replaced. To change the source, create a `SourceChange`. The acquisition thread calls
+/// `tryBeginFetch` before it fetches a frame, and `endFetch` afterwards.
 class SourceLock {
 public:
-    /// In the acquisition thread, before it takes a frame from the source. It waits a moment for its turn,
-    /// and until `isReady`, which is only asked while nobody changes the source. False: it has to ask again.
+    /// Waits up to 100 ms until the source isn't being changed and `isReady` returns true. Returns false if
+    /// that takes longer; the caller must then try again before it uses the source. `isReady` is only called
+    /// while the source isn't being changed. Called on the acquisition thread.
     template <typename IsReady>
     bool tryBeginFetch(IsReady isReady) {
         // A change may last for seconds, and the host may want to stop meanwhile.
@@ -26,7 +28,8 @@ public:
         m_changed.notify_all();
     }
 
-    /// Stands around whatever changes the source. Some may lie within each other.
+    /// Must exist while the source is being changed. The constructor ends the acquisition thread's wait for a
+    /// frame, and returns once that thread no longer uses the source. Can be nested.
     class SourceChange {
     public:
         /// `endWait` ends the acquisition thread's wait for a frame.
