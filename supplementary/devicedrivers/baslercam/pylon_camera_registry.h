@@ -8,8 +8,8 @@
 #include <mutex>
 #include <optional>
 
-/// The cameras that pylon finds, and the one of them that a device uses. A camera's identifier is its
-/// serial number.
+/// Finds the GigE Vision and USB3 Vision cameras for the driver baslercam, and connects to one of them. Both
+/// transports are used through the classes in pylon/. A camera's identifier is its serial number.
 class PylonCameraRegistry : public GenicamCameraManager {
     Q_OBJECT
 

@@ -7,8 +7,10 @@
 #include <atomic>
 #include <chrono>
 
-/// One camera of the host that was set up under pylon: a GenICam camera with settings, a clock and a queue
-/// of its own.
+/// One camera of the program that was set up under pylon. It differs from other GenICam cameras in its
+/// settings (`PylonDriverConfig`), in the time of its frames, which comes from the camera's clock
+/// (`CameraClock`), and in its short queue of waiting frames. Where its settings page has to differ, the page
+/// checks `GenicamCameraManager::isPylon`.
 class PylonDriverDevice : public GenicamDriverContext {
 public:
     explicit PylonDriverDevice(const DeviceDriver::Host& host);

@@ -3,7 +3,8 @@
 #include <exception>
 #include <string>
 
-/// What goes wrong with a camera's features. Each carries a sentence for the person who set one.
+/// Errors that occur when a camera's features are read or written. The text of each exception is a sentence
+/// for the user.
 namespace GenICam_3_1 {
 
 class GenericException : public std::exception {
@@ -33,11 +34,12 @@ class LogicalErrorException : public GenericException {
 class RuntimeException : public GenericException {
     using GenericException::GenericException;
 };
-/// The camera answered with an error.
+/// The camera replied with an error. Other requests may still succeed.
 class RequestRejectedException : public RuntimeException {
     using RuntimeException::RuntimeException;
 };
-/// The camera didn't answer. Whatever else is asked of it now will wait in vain as well.
+/// The camera didn't reply. Don't send it any further requests after this exception, because each of them
+/// would time out as well.
 class NoResponseException : public RuntimeException {
     using RuntimeException::RuntimeException;
 };

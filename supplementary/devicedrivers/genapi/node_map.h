@@ -12,8 +12,11 @@
 
 namespace GenApi {
 
-/// All features of one camera, made from the description that it brings along. One lock for the
-/// whole map: any thread may use any node.
+/// All features of one camera, created from the XML description that the camera provides. Each feature is a
+/// node (`INode`), and its value is read from the camera's memory through a `Port`. So this class works with
+/// any transport, and doesn't need a user interface. The nodes are implemented in node_map/.
+///
+/// Thread-safe. A single lock protects the whole map, so any thread may use any node.
 class NodeMap {
 public:
     /// An XML file, or a ZIP file with one. Asks nothing of the camera. Raises

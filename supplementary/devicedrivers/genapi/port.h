@@ -5,8 +5,10 @@
 
 namespace GenApi {
 
-/// A camera's memory, in which its features lie. A node map calls it under its own lock, from
-/// any thread.
+/// Reads and writes the memory of a camera, where the values of its features are stored. Each transport has
+/// its own port: `GigePort` or `U3VPort`. Tests use `MemoryPort`, which needs no camera.
+///
+/// `NodeMap` calls a port on any thread, but holds its own lock while it does so.
 class Port {
 public:
     virtual ~Port() = default;

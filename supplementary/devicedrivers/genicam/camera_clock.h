@@ -7,9 +7,10 @@
 
 class GenicamCamera;
 
-/// Tells by the program's clock when a frame was taken that has the camera's own time. The camera's clock
-/// goes a little faster or slower, by seconds a day, which is made up for; and both clocks may be set at any
-/// time.
+/// Converts the camera's timestamp of a frame to the program's time. The two clocks drift apart by seconds a
+/// day, which this class corrects. In addition, either clock may be set at any time, and the delay between a
+/// frame's timestamp and its arrival changes with the exposure time. camera_clock_test.cpp has a table of
+/// such situations.
 class CameraClock {
 public:
     explicit CameraClock(double ticksPerSecond = 1e9) : m_ticksPerSecond(ticksPerSecond) {}

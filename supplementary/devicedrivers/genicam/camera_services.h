@@ -25,8 +25,8 @@ struct GenicamSettings {
     int trailerSize = 0;
 };
 
-/// What the cameras and their managers ask of the driver that opened them. Two drivers stand on
-/// the same cameras: each brings its own.
+/// What a camera and its manager need from the driver that uses them. They know nothing else about the
+/// driver, because two drivers share the cameras in this folder: genicam (in driver/) and baslercam.
 class CameraServices {
 public:
     enum Severity : int { Information = 0, Warning = 1, Error = 2 };

@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-/// How long a camera is waited for, whatever its transport.
+/// How long to wait for a camera's replies. The limits are the same for all transports.
 namespace CameraTimeout {
 
 /// For one acknowledge. Cameras that need longer say so in a register.

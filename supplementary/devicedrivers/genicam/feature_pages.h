@@ -7,11 +7,17 @@
 
 class QWidget;
 
-/// The pages "Basic" and "Advanced" for the features of one camera. Whoever makes them puts both into
-/// tabs, and makes them anew for another camera, or for the same one when it came back as a new
-/// object. What the camera refuses, and edits that are lost, they show and log themselves.
+/// The pages "Basic" and "Advanced", on which the user edits the features of one camera. The pages are
+/// implemented in features/. The caller adds both pages to its tabs. It must create them again for another
+/// camera, and when the same camera comes back as a new object. The pages show and log changes that the
+/// camera rejects and edits that are lost.
 ///
-/// During each signal the pages may be deleted.
+/// The features are read on the main thread. `refresh` reads only one editor in each turn of the event loop,
+/// so that live pictures don't freeze. If the camera doesn't reply, the pages stop reading, because each
+/// further request would time out as well. The benchmark feature_pages measures whether live pictures
+/// continue.
+///
+/// The pages may be deleted while one of the signals is being emitted.
 class FeaturePages : public QObject {
     Q_OBJECT
 

@@ -11,9 +11,9 @@
 
 class GenicamStream;
 
-/// One connected camera: its features and its stream. All that asks the camera raises the exceptions of
-/// genapi/exceptions.h, so that a refusal can be told. `width`, `height` and `pixelFormat` are 0 where the
-/// camera has no such feature.
+/// One connected camera. `nodeMap` has its features, and `stream` delivers its pictures. Functions that send
+/// requests to the camera throw the exceptions in genapi/exceptions.h, so that the user can be told why a
+/// request was rejected. `width`, `height` and `pixelFormat` return 0 if the camera has no such feature.
 class GenicamCamera : public QObject {
     Q_OBJECT
 

@@ -14,9 +14,12 @@
 
 using GenicamCameraHandle = std::shared_ptr<GenicamCamera>;
 
-/// Finds the cameras of one transport, connects one of them and runs its acquisition. One for each device of
-/// the host. Lives in the main thread; what other threads call says so. Discovery and connecting go on
-/// processing the main thread's events, without the user's input (run_processing_events.h).
+/// Finds cameras, connects to one of them and controls its acquisition. Each camera of the program has its
+/// own manager. `TransportManager` is the base class of the managers for GigE Vision and USB3 Vision.
+///
+/// Main thread only, except for functions whose comment names other threads. Finding a camera and connecting
+/// to it can take seconds. The main thread continues to process events in the meantime, except for user input
+/// (see `runProcessingEvents`), so that the pictures of other cameras don't freeze.
 class GenicamCameraManager : public QObject {
     Q_OBJECT
 
@@ -73,7 +76,8 @@ public:
 
     virtual bool isGigeVision() const { return false; }
     virtual bool isUsb3Vision() const { return false; }
-    /// Both, as pylon shows them: the page leaves out the transport's settings, and some features.
+    /// Returns true for cameras of the driver baslercam, which can have either transport. The settings page
+    /// then leaves out the settings of the transport and some features.
     virtual bool isPylon() const { return false; }
     /// The largest transfer that the camera's transport takes, in bytes; 0: it knows none.
     virtual int cameraBufferSize() const { return 0; }
@@ -116,8 +120,9 @@ public:
     std::int64_t startupUserSet() const;
     void setStartupUserSet(std::int64_t userSet);
 
-    // The cameras that some device of this process uses, whichever driver: from any thread. Each
-    // comes with its transport's settings, null for USB3 Vision.
+    // The cameras in use in this process. The drivers genicam and baslercam share this list, so that no
+    // camera is opened twice. It contains the settings of each GigE Vision camera, and null for USB3 Vision
+    // cameras. Thread-safe.
 
     static void registerCameraInUse(const QString& identifier, GigeConfig* settings);
     static void unregisterCameraInUse(const QString& identifier);
@@ -137,7 +142,8 @@ public slots:
     virtual void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) = 0;
 
 protected:
-    /// Stands around whatever replaces the camera or its stream.
+    /// Must exist while the camera or its stream is being replaced. Ends the acquisition thread's wait for a
+    /// frame, and keeps it from fetching another one until the replacement is complete.
     struct CameraChange : DeviceDriver::SourceLock::SourceChange {
         explicit CameraChange(GenicamCameraManager& manager)
             : DeviceDriver::SourceLock::SourceChange(manager.m_sourceLock, [&] { manager.notifyStop(); }) {}

@@ -7,8 +7,15 @@
 
 class GenicamCameraManager;
 
-/// The settings of a driver's camera: which one it is, its transport and its features. The driver
-/// connects the signals to the camera's manager, whose answers to them may delete the page.
+/// The settings page of a camera. The tab "Connect" has the list of cameras and the settings of the
+/// transport, which are implemented in options/. The tabs "Basic" and "Advanced" have the camera's features
+/// (`FeaturePages`). The host shows the page in its own window. When the user adds a camera,
+/// `GenicamRivoraDialog` shows it.
+///
+/// The signals are connected to the camera's manager (`settingsDialogCreated`). When the manager connects or
+/// changes a camera, the host may delete this page and create a new one before the call returns. So the page
+/// never does this directly in a slot of one of its controls, but queues the call. Otherwise the control
+/// could be deleted while it is still emitting its signal.
 class GenICamOptionsWidget : public QWidget {
     Q_OBJECT
 

@@ -7,8 +7,8 @@
 class GenICamOptionsWidget;
 class GenicamCameraManager;
 
-/// The cameras that there are, for the user to choose one. Accepted, its manager has been asked to
-/// connect it.
+/// A dialog with the settings page (`GenICamOptionsWidget`), in which the user chooses a camera. When the
+/// dialog is accepted, the manager has already been asked to connect that camera.
 class GenicamRivoraDialog : public QDialog {
     Q_OBJECT
 

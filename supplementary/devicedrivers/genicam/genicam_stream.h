@@ -12,9 +12,9 @@
 #include <deque>
 #include <mutex>
 
-/// The pictures of one camera on their way to the host: a thread of their own (`GenicamGrabberThread`)
-/// receives them, the host's acquisition thread takes them. Either the host lends its record buffers,
-/// which are filled in turn, or each picture becomes a frame that is handed over.
+/// Passes the pictures of one camera to the host. A `GenicamGrabberThread` receives the pictures, and the
+/// host's acquisition thread takes them. In ring mode, the host provides buffers, which are filled in turn.
+/// In hand-over mode, each picture becomes a new frame, which is handed over to the host.
 class GenicamStream : public QObject {
     Q_OBJECT
 

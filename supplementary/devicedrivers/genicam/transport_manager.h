@@ -4,8 +4,9 @@
 
 #include <atomic>
 
-/// The cameras of one transport, and the one of them that a device uses. What it does to connect a camera
-/// and to let go of it is the same for all transports: each only finds its cameras and makes the wanted one.
+/// Base class of the managers for GigE Vision and USB3 Vision. It connects and disconnects a camera, which
+/// works in the same way for both transports. Derived classes find the cameras, and create the object for one
+/// of them in `makeCamera`.
 class TransportManager : public GenicamCameraManager {
     Q_OBJECT
 

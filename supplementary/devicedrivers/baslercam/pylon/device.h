@@ -6,7 +6,8 @@
 
 #include <memory>
 
-/// What the driver needs of pylon, over the cameras of GigE Vision and USB3 Vision.
+/// The few functions of pylon's interface that the driver baslercam needs. They use the GigE Vision and USB3
+/// Vision cameras in genicam/.
 namespace Pylon {
 
 /// A camera as it introduces itself.

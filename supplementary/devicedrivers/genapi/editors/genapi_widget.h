@@ -21,12 +21,17 @@ struct GenApiWidgetOptions {
     bool isEditableWhileLive = true;
 };
 
-/// Binds one feature of a camera to an editor: `editorWidget`, which stands in a form of the
-/// caller's. This controller itself is never seen. It reads its camera when it is made and when it is
-/// told to, in the calling thread. Deleted, it takes the editor along.
+/// Connects one feature of a camera to the control in which the user edits it. That control is
+/// `editorWidget()`, which the caller adds to a form. The `GenApiWidget` itself is never visible. Deleting it
+/// also deletes the control.
 ///
-/// An edit is written as soon as its entry is finished. A deferred one is only reported, with every
-/// key, until `apply`.
+/// This class decides when the camera is read and written. The calling thread waits for the camera each time.
+/// The feature is read when the `GenApiWidget` is created, after each write, and on request, for example in
+/// `refresh`. A change is written as soon as the user finishes the entry. After `setDeferredApply(true)`,
+/// changes are only reported, with each keystroke, until `apply` writes them.
+///
+/// Each kind of feature has a derived class in genapi_controls.h, which is implemented in
+/// genapi_<kind>_control.cpp.
 class GenApiWidget : public QWidget {
     Q_OBJECT
 

@@ -9,8 +9,14 @@
 
 namespace GenApi {
 
-/// What all nodes have in common: their description and their access mode. The upper part of each
-/// node class takes the map's lock; what follows below is for the other nodes, which have it.
+/// Base class of all nodes. A node is a feature of the camera, or a value that features depend on, such as a
+/// register. This class determines whether a node can be read or written now. The derived classes determine
+/// where its value comes from: the camera's memory (`RegisterNode`), another node or the description
+/// (`ValueNode`), or a formula (`FormulaNode`). `NodeFamily` determines which cached values are discarded
+/// when a node changes.
+///
+/// In each node class, the functions of the public interfaces (`INode`, `IInteger` and so on) come first.
+/// They lock the map. The functions after them are for other nodes, which have already locked it.
 class Node : public INode {
 public:
     Node(NodeFamily& family, NodeDescription description);
@@ -73,7 +79,9 @@ protected:
     std::string inheritedText(Element element) const;
     ERepresentation representation() const;
     std::int64_t displayPrecision() const;
-    /// The only way from one node to another. Raises `LogicalErrorException` where there is none.
+    /// Returns the node called `name`. Always use this function to read or write the value of another node,
+    /// because the returned `Visit` detects nodes that depend on each other in circles. Throws
+    /// `LogicalErrorException` in that case, and if there is no such node.
     NodeFamily::Visit node(const std::string& name) const;
     /// A property's number, or that of the node which it names.
     Number numberOf(const Property& property) const;

@@ -17,8 +17,10 @@ namespace GenApi {
 class Node;
 class RegisterNode;
 
-/// All nodes of one map, with what they have in common. After loading everything but `find` needs
-/// the map's lock, which a `Call` holds.
+/// All nodes of one map. When a node changes, this class discards the cached values that depend on it.
+///
+/// Once the map is loaded, create a `Call` before using any function except `find`, because `Call` locks the
+/// map.
 class NodeFamily {
 public:
     NodeFamily();
@@ -61,7 +63,8 @@ public:
         static thread_local const Node* m_subject;
         std::lock_guard<std::mutex> m_lock;
     };
-    /// One node's use of another. Raises `LogicalErrorException` where that has no end.
+    /// Exists while one node uses another. The constructor throws `LogicalErrorException` if the nodes depend
+    /// on each other in circles, or if a value takes too many steps to compute.
     class Visit {
     public:
         Visit() = default;

@@ -22,9 +22,10 @@
 #include <mutex>
 #include <optional>
 
-/// One GigE Vision or USB3 Vision camera of the host. Its manager finds and connects it; what belongs to
-/// no transport is here: the configuration, the format, the search for a missing camera. Another driver
-/// of such cameras derives from it.
+/// One GigE Vision or USB3 Vision camera of the program. The camera's manager finds it and connects to it.
+/// This class does everything that doesn't depend on the transport: it keeps the configuration, describes the
+/// format of the pictures, and searches for the camera whenever it is missing. The driver baslercam derives
+/// its cameras from this class.
 class GenicamDriverContext : public DeviceDriver::Device,
                              public DeviceDriver::HostBufferFiller,
                              public DeviceDriver::FrameProducer,

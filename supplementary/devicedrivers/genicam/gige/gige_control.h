@@ -13,9 +13,13 @@
 #include <optional>
 #include <thread>
 
-/// Keeps the control of one camera. At each heartbeat, a thread of its own asks the camera who controls
-/// it: that keeps the camera from forgetting us, takes back what another program has let go of, and
-/// shows when the camera is lost.
+/// Keeps control of one GigE Vision camera. At each heartbeat, a thread of this class asks the camera who
+/// controls it. This keeps the camera from forgetting us, regains control after another program has released
+/// it, and shows when the camera is lost. In that case, the thread closes the `GigePort`, so that other
+/// threads stop waiting for the camera's replies.
+///
+/// This thread sends only the heartbeats. All other requests are sent by the threads that need the replies,
+/// directly through the port.
 class GigeControl : public QObject {
     Q_OBJECT
 

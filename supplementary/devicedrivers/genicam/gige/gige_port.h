@@ -10,8 +10,12 @@
 #include <mutex>
 #include <optional>
 
-/// A GigE Vision camera's registers and memory, over the network. Each access is made in the thread
-/// that wants it, one at a time. camera_timeouts.h says how long it may take.
+/// Reads and writes the registers and memory of a GigE Vision camera over the network. Thread-safe. Each
+/// access is made on the calling thread, one at a time. The time limits are in camera_timeouts.h.
+///
+/// The port is closed when the camera is lost, and the same port is opened again when the camera is back. The
+/// camera identifies the program that controls it by the socket from which the requests come. If the requests
+/// came from a new socket, the camera could reject them as those of another program.
 class GigePort : public GenApi::Port {
 public:
     using Clock = DatagramSocket::Clock;
@@ -49,8 +53,7 @@ public:
 
     /// Since the first access without an answer that no answer has followed.
     Clock::duration unresponsiveTime() const;
-    /// Closed, nothing is asked of the camera any more: each access fails at once, the present one, too.
-    /// Opened anew, the port is the same to the camera, which so knows who controls it.
+    /// Makes all accesses fail immediately, including the current one, until `reopen` is called.
     void close() { m_isClosed = true; }
     bool isClosed() const { return m_isClosed; }
     void reopen();

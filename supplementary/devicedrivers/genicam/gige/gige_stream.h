@@ -6,9 +6,17 @@
 
 #include <memory>
 
-/// The pictures of a GigE Vision camera, from its first stream channel. The packet size, the multicast
-/// group and the report of lost frames are those of the configuration when the camera is armed, in the
-/// main thread.
+/// Receives the pictures of a GigE Vision camera from its first stream channel.
+///
+/// An image often consists of more than a thousand packets. `StreamSocket` receives each packet directly at
+/// the position in the frame where it most likely belongs. `ImageAssembler` knows these positions, and when
+/// an image is complete. If no packets arrive, a firewall may be blocking them, so the stream tries to get
+/// them from the packet filter (`GEVFilterInterfaceWrapper`), which may not be installed. `StreamReport`
+/// tells the user why pictures are missing. The benchmark gige_reception shows how a change affects the
+/// speed.
+///
+/// The packet size, the multicast group and whether to report lost frames are read from the configuration
+/// when the camera is armed, on the main thread.
 class GigeStream : public GenicamStream {
     Q_OBJECT
 

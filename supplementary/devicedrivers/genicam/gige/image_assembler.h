@@ -11,9 +11,10 @@
 #include <optional>
 #include <vector>
 
-/// Puts the packets of a GigE Vision stream together to images, in whatever order and however often
-/// they come. An image is whole once its leader, its trailer and every piece of it are there. If the camera
-/// ended the image early, the rows that it didn't send are black. Used by the thread that receives.
+/// Puts the packets of a GigE Vision stream together into images, even if packets arrive in the wrong order
+/// or more than once. An image is complete when its leader, its trailer and all of its payload have arrived.
+/// If the camera ended the image early, the rows that it didn't send are black. Used only on the thread that
+/// receives the packets.
 class ImageAssembler {
 public:
     /// To the nanosecond.

@@ -10,8 +10,8 @@
 #include <cstdint>
 #include <optional>
 
-/// Tells the person what keeps a GigE Vision camera's pictures away, each thing once. It hears what happens
-/// to the stream, from the thread that receives.
+/// Tells the user why pictures of a GigE Vision camera are missing, each reason only once. `GigeStream`
+/// reports what happens to the stream, on the thread that receives it.
 class StreamReport {
 public:
     /// Until their pictures come people don't wait longer for a reason.

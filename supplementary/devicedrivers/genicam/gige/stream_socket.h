@@ -12,8 +12,8 @@
 #include <sys/socket.h>
 #include <time.h>
 
-/// Receives a GigE Vision camera's stream, and nobody else's. Raises `std::system_error` where the system
-/// refuses that.
+/// Receives the packets of one GigE Vision camera, and ignores those of all other senders. Throws
+/// `std::system_error` if the system doesn't allow that.
 class StreamSocket {
 public:
     /// On the next free port.

@@ -6,7 +6,12 @@
 #include <atomic>
 #include <future>
 
-/// Has the ends of transfers told, as long as it lives.
+/// Processes libusb's events on its own thread for as long as this object exists. libusb then calls the
+/// callbacks of transfers that have ended.
+///
+/// These callbacks may only record what has arrived. They must not send requests to the camera or wait for
+/// other threads, because no other transfer can be completed in the meantime. libusb may also call them on
+/// any other thread that is waiting for a reply from a USB3 Vision camera.
 class U3VEventThread {
 public:
     explicit U3VEventThread(libusb_context* context, CameraServices& services);

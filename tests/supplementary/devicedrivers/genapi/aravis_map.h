@@ -10,8 +10,9 @@
 #include <string>
 #include <vector>
 
-/// A description as Aravis reads it, over the same memory as our node map: what both say of a
-/// camera has to agree. Nothing stands for an error.
+/// A camera's features as Aravis reads them. Tests compare the results with those of our `NodeMap` for the
+/// same description and the same memory. Only tests and benchmarks link Aravis, never the program. Functions
+/// return nothing if there was an error.
 class AravisMap {
 public:
     AravisMap(const QByteArray& description, std::shared_ptr<GenApi::Port> port);

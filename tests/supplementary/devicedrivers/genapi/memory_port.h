@@ -10,8 +10,8 @@
 #include <thread>
 #include <vector>
 
-/// A camera's memory without a camera: bytes from address 0 on. It counts what is asked of it, and
-/// can be slow, refuse everything or stay silent.
+/// A port for tests that need no camera: ordinary memory that begins at address 0. It counts the accesses. It
+/// can also be slow, reject all accesses, or not respond to them.
 class MemoryPort : public GenApi::Port {
 public:
     enum Behavior { Normal, Rejecting, Unresponsive };

@@ -4,9 +4,11 @@
 
 #include <sys/types.h>
 
-/// A network cable of this process alone, made without any rights: here the computer's end, "ve0" with
-/// the address 10.78.0.1, there the cameras' end, "ve1". To be made first of all in `main`, while there
-/// is one thread.
+/// A network cable that only this process can use, for tests of GigE Vision. Creating it needs no special
+/// rights. The computer's end is the interface "ve0" with the address 10.78.0.1. The cameras' end, "ve1", is
+/// where a `CameraPeer` lives.
+///
+/// Create this object first in `main`, while there is only one thread.
 class CameraNetwork {
 public:
     static constexpr char interfaceName[] = "ve0";

@@ -12,10 +12,13 @@
 #include <thread>
 #include <vector>
 
-/// A GigE Vision camera of our own, at the cameras' end of the `CameraNetwork`, or on loopback. It can
-/// do what real ones do and simulated ones don't: forget who controls it, refuse, be late, take another
-/// address, keep user sets. Once started it sends the same image again and again: each byte is its
-/// place's lowest one. Its features stand in camera_peer_description.h.
+/// A simulated GigE Vision camera at the cameras' end of the `CameraNetwork`, or on loopback. It can do
+/// everything that real cameras do and other simulated ones don't: forget who controls it, reject commands,
+/// reply late, change its address, and store user sets. Its features are defined in
+/// camera_peer_description.h.
+///
+/// While it is started, it sends the same image again and again through a `PacketSender`. Each byte of the
+/// image is the lowest byte of its own position.
 class CameraPeer {
 public:
     struct Setup {

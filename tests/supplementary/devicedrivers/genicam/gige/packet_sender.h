@@ -26,7 +26,7 @@ using Packets = std::vector<QByteArray>;
 /// Leader, payload, trailer: for tests to lose, repeat and mix up.
 Packets packetsOf(const StreamBlock& block);
 
-/// The stream channel of a camera.
+/// Sends images in the same packets as the stream channel of a GigE Vision camera.
 class PacketSender {
 public:
     /// Both addresses belong to the calling thread's network.

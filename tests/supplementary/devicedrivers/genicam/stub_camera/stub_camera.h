@@ -10,7 +10,8 @@
 #include <memory>
 #include <mutex>
 
-/// A camera in front of the driver without a transport. It counts its pictures in their first byte.
+/// A simulated camera for tests of the driver, which needs no transport. The first byte of each picture is
+/// the picture's number.
 struct StubDevice {
     enum Register : std::uint64_t {
         Width = 0x00,

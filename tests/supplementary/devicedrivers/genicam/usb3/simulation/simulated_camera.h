@@ -49,7 +49,8 @@ public:
         /// The camera's buffer is full, so it ends the block early and reports an error.
         Overflow,
     };
-    /// What sold cameras do, and the first ones here didn't.
+    /// Peculiarities of some cameras on the market. The simulated camera only has those that it was told to
+    /// `learn`.
     enum class Habit {
         /// Behind a payload that fills its transfers, too.
         EndsWithAnEmptyPacket,

@@ -31,8 +31,9 @@ public:
     std::deque<libusb_transfer*> streamQueue, eventQueue;
 };
 
-/// The simulated computer's USB: this library defines the functions of libusb that the program uses, in
-/// front of the real ones. One mutex guards all of it.
+/// The USB ports of a simulated computer, for tests of USB3 Vision. Cameras can be plugged in and unplugged.
+/// The library with this class defines the libusb functions that the program uses, and is loaded before
+/// libusb itself. plugged_in.cpp explains how to start the program with it. One mutex protects everything.
 class UsbBus {
 public:
     struct Socket {
