@@ -4,8 +4,9 @@
 #include <QString>
 #include <QStringList>
 
-/// The computer that is set up: its files and programs. Tests give a root folder of their own. Raises
-/// `std::runtime_error` with a text for the person.
+/// The computer that is being set up. Installers access its files and run its programs through this class, so
+/// that tests can use another root folder (`TestComputer`). Throws `std::runtime_error` with a text for the
+/// user.
 class Computer {
 public:
     explicit Computer(QString root = {}) : m_root(std::move(root)) {}

@@ -6,7 +6,8 @@
 #include <ostream>
 #include <string>
 
-/// What a computer needs once for GigE Vision cameras: room for their packets, and the packet filter.
+/// Prepares a computer for GigE Vision cameras, or undoes that. Installs the packet filter, and lets the
+/// system buffer more of the cameras' packets while the computer is busy.
 class NetFilterSetup {
 public:
     struct Options {

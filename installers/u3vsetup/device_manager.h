@@ -6,8 +6,8 @@
 
 class QWidget;
 
-/// The cameras as the wizard sees them. It runs as an ordinary user: changes are made by the same program
-/// once more, as root.
+/// Gives the wizard access to the cameras. The wizard runs as an ordinary user. To make changes, this class
+/// starts the same program again as root.
 class DeviceManager {
 public:
     struct Camera {

@@ -5,8 +5,8 @@
 
 #include <vector>
 
-/// The models of cameras that people at this computer may open: each has a rule for udev, and an entry in a
-/// list that everybody may read. Changes need root.
+/// The models of USB3 Vision cameras that the users of this computer may open. Each model has a udev rule,
+/// and an entry in a list that everyone can read. Changes require root.
 namespace InstalledCameras {
 
 struct Entry {

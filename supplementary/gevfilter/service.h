@@ -8,7 +8,16 @@
 #include <map>
 #include <string>
 
-/// The packet filter, for all programs of this computer. All of it happens in one thread.
+/// The packet filter, a service that receives the packets of GigE Vision cameras before any firewall. All
+/// programs on this computer can use it. The protocol is in interfaces/packet_filter.h.
+///
+/// A single thread does everything, in short steps, so that no program can keep the others waiting. For each
+/// network adapter that a program listens to, a `PacketSocket` receives packets, which are stored in the
+/// programs' `Ring`s. A `Client` sends the contents of a ring, but only as much at a time as its connection
+/// accepts without waiting.
+///
+/// Users only receive packets for their own UDP sockets (`UdpSockets`) and for multicast groups. Each user
+/// can have only a part of the service's rings, memory and connections.
 class Service {
 public:
     /// Takes over the socket.

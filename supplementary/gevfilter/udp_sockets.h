@@ -5,7 +5,7 @@
 
 #include <sys/types.h>
 
-/// Who listens for UDP on this computer: what comes for somebody is nobody else's.
+/// Finds out whose UDP socket receives certain packets, so that no user receives the packets of another user.
 class UdpSockets {
 public:
     UdpSockets();

@@ -12,7 +12,8 @@ struct RootFolder {
     QTemporaryDir folder;
 };
 
-/// An empty root folder. Programs that would change the machine are only noted in `commands`.
+/// A computer for tests, with an empty root folder. Programs that would change the real computer aren't run,
+/// but only recorded in `commands`.
 class TestComputer : private RootFolder, public Computer {
 public:
     using Files = std::map<QString, QByteArray>;
