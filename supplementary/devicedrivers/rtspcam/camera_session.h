@@ -17,14 +17,19 @@
 class SessionControl;
 class NetworkAxisRtsp;
 
-/// One camera's stream, from the set-up to its end. A thread of its own has the control connection, so
-/// that nobody else waits for the camera unless he wants to.
+/// The stream of one camera. Only the session's own thread communicates with the camera: it sets up the
+/// stream, keeps it alive, and sets it up again when it is lost. Other threads don't wait for the camera,
+/// except in `waitForStream` and in the destructor.
 ///
-/// It is in one of four phases. `Idle`: nobody wants the stream. `Starting`: somebody has asked for it, and
-/// the thread sets it up. `Streaming`: it was set up, and is set up again whenever it is lost. `Failed`: it
-/// couldn't be set up; once somebody has heard of that, the next who asks begins anew, after a refused
-/// password not before a minute has passed. From each of them `end` leads back to `Idle`, as do ten seconds
-/// in which nobody used the stream or asked for it.
+/// A session is in one of four phases:
+/// - `Idle`: nobody needs the stream.
+/// - `Starting`: the stream was requested, and the thread is setting it up.
+/// - `Streaming`: the stream was set up. If it is lost, the thread sets it up again.
+/// - `Failed`: the stream couldn't be set up. If `waitForStream` is called next, it only reports the reason.
+///   Any other request tries again, but not until a minute after a password was rejected.
+///
+/// `end` returns to `Idle` from any phase. So does the thread if nobody has used or requested the stream for
+/// ten seconds.
 class CameraSession {
 public:
     using Clock = std::chrono::steady_clock;
@@ -50,8 +55,9 @@ public:
     /// Somebody will want the stream soon: its set-up begins, unless it has. It is given up when
     /// nobody asks again.
     void begin(const Settings& settings);
-    /// Waits for the stream; raises the reason when there is none. For live pictures it takes two
-    /// seconds at most, and no time after that while the camera stays silent.
+    /// Waits until the stream is set up. Throws an exception with the reason if there is no stream. For live
+    /// pictures (`liveOnly`), this takes two seconds at most, and only once: as long as the camera doesn't
+    /// respond, further calls don't wait.
     void waitForStream(const Settings& settings, bool liveOnly);
     /// The stream isn't needed any more.
     void end();
@@ -86,8 +92,9 @@ private:
     FrameQueue m_frames;
     PasswordStore m_passwords;
     std::thread m_thread;
-    /// What the camera has accepted, and for which settings: the keyring may be locked when it is asked
-    /// again. For the thread alone.
+    /// The password that the camera accepted last, with the settings that were used. It is kept here because
+    /// the keyring may be locked when a lost stream has to be set up again. Used only by the session's
+    /// thread.
     std::optional<std::pair<Settings, QByteArray>> m_accepted;
     /// With which each stream begins: 1 until the camera has taken or failed its first GET_PARAMETER, as long
     /// as the settings are the same. For the thread alone, too.

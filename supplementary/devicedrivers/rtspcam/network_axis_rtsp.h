@@ -10,7 +10,7 @@
 #include <memory>
 #include <thread>
 
-/// Receives one stream, on a thread of its own, into a queue.
+/// Receives one stream on its own thread, and puts the frames into a `FrameQueue`.
 class NetworkAxisRtsp {
 public:
     using Clock = std::chrono::steady_clock;

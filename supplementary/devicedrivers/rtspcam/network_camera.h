@@ -11,7 +11,12 @@
 #include <mutex>
 #include <optional>
 
-/// One network camera, whose frames go to the host as it compressed them: as records, `CompressedFrame`.
+/// One network camera of the program. Its frames are handed over to the host as the camera compressed them,
+/// each in a record (`CompressedFrame`). The compression filter ccdata stores the records, and the conversion
+/// filter h264cvt decodes them.
+///
+/// A `CameraSession` provides the frames. It communicates with the camera through the classes in rtsp/. The
+/// classes in reception/ put the frames together from the camera's packets.
 class NetworkCamera : public DeviceDriver::Device,
                       public DeviceDriver::FrameProducer,
                       public DeviceDriver::HostBufferFiller,

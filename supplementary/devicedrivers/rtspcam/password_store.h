@@ -4,8 +4,9 @@
 
 #include <memory>
 
-/// Where the passwords of cameras are kept: in the desktop's secret store, or without one in a file
-/// that only its owner can read. The desktop may ask the person first: not for the main thread.
+/// Stores the passwords of cameras, so that they don't have to be in the settings. Passwords are kept in the
+/// desktop's keyring or, if that isn't possible, in a file that only its owner can read. The desktop may have
+/// to ask the user first, so don't use this class on the main thread.
 class PasswordStore {
 public:
     PasswordStore();

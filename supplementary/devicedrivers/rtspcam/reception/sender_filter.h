@@ -8,8 +8,8 @@
 
 namespace Rtp {
 
-/// Tells a stream's packets from others of its camera: that goes on with an older stream to the same port
-/// for up to some minutes, when nobody has ended it.
+/// Distinguishes the packets of a stream from those of an older stream. Many cameras continue to send an
+/// older stream to the same port for up to some minutes if nobody has ended it.
 class SenderFilter {
 public:
     using Clock = std::chrono::steady_clock;

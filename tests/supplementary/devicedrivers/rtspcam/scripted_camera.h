@@ -13,7 +13,8 @@
 #include <thread>
 #include <vector>
 
-/// The control connection's other side, which says what a test wants. It never sends pictures.
+/// A simulated network camera that replies to requests exactly as a test specifies. It never sends pictures.
+/// For tests that need pictures, use `TestNetworkCamera`.
 class ScriptedCamera {
 public:
     /// What comes back for a request: any bytes.
