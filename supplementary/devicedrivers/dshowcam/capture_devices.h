@@ -7,7 +7,8 @@
 
 namespace DirectShow {
 
-/// Where a device is plugged in: it keeps its place however many others there are.
+/// The socket into which a device is plugged. Cameras recognize their device by its socket, because the order
+/// of the devices depends on which others are plugged in.
 struct DeviceLocation {
     char bus[32] = "";
     /// Among the devices of the same bus address, as the inputs of a grabber with several.

@@ -7,8 +7,9 @@
 
 namespace DirectShow {
 
-/// The device of one camera, open, with the mode that the settings choose. Others may use it as long
-/// as it doesn't stream.
+/// The open device of one camera, in the mode that `bestMode` chose according to the settings. A
+/// `VideoStream` receives the device's data, and a `PictureQueue` makes pictures of it. Other programs can
+/// use the device as long as it isn't streaming.
 class CaptureSource {
 public:
     /// Throws a `Problem` when the device can't be used.

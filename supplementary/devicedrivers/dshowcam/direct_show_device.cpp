@@ -83,7 +83,8 @@ std::uint64_t systemTime(VideoStream::Time time) {
 
 } // namespace
 
-/// Stands around whatever changes the source.
+/// Must exist while the main thread changes the source. Ends the acquisition thread's wait for a picture, and
+/// keeps that thread away from the source.
 struct DirectShowDevice::SourceChange : DeviceDriver::SourceLock::SourceChange {
     explicit SourceChange(DirectShowDevice& device)
         : DeviceDriver::SourceLock::SourceChange(device.m_sourceLock, [&] { device.m_wakeUp.set(); }) {

@@ -10,8 +10,9 @@
 
 namespace DirectShow {
 
-/// The pictures of a running device, one after the other. Compressed ones are decoded by turns on
-/// several threads, as each stands alone. For one thread at a time.
+/// Returns the pictures of a streaming device one after the other. Compressed pictures are decoded on several
+/// threads in turn, which is possible because each can be decoded without the others. Use this class on one
+/// thread at a time.
 class PictureQueue {
 public:
     struct Item {

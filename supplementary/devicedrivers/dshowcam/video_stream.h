@@ -13,8 +13,9 @@
 
 namespace DirectShow {
 
-/// A running device with its queue: it fills one buffer after the other, whether or not anybody
-/// fetches them. Errors are thrown as a `Problem`.
+/// A streaming device with its own queue of buffers. The device fills one buffer after the other, whether or
+/// not the pictures are fetched. If no pictures arrive after a fault, the device is restarted. Errors are
+/// thrown as a `Problem`.
 class VideoStream {
 public:
     using Time = std::chrono::steady_clock::time_point;

@@ -13,8 +13,9 @@
 
 #include <linux/videodev2.h>
 
-/// A capture device without hardware. Whoever has this library before the C library finds it as
-/// /dev/video<node> once it is plugged in, and no others there.
+/// A webcam or frame grabber without hardware. The library with this class defines the C library's functions
+/// for /dev/video<n>. A program that loads it before the C library finds the webcams that were plugged in
+/// there, and no real ones. plugged_in.cpp explains how to start Ostrel that way.
 class SimulatedWebcam {
 public:
     using Bytes = std::vector<std::uint8_t>;
