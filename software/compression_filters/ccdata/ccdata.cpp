@@ -23,8 +23,9 @@ struct PassThroughConfig {
 };
 static_assert(sizeof(PassThroughConfig) == 8);
 
-/// Stores what a camera compressed itself: a record, `CompressedFrame`. The rest of its buffer has no
-/// meaning. Of a camera that sends pixels nothing is left out.
+/// Settings of the filter ccdata. This filter stores frames that the camera itself has compressed. It stores
+/// only the record (`CompressedFrame`) at the beginning of the buffer, because the rest has no meaning.
+/// Frames with pixels are stored completely.
 struct PassThroughState {
     std::uint32_t frameSize = 0;
     /// 1: that rest is cleared when a frame is restored. The dialog changes it while frames pass.

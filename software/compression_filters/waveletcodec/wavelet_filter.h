@@ -31,7 +31,10 @@ public:
     /// Asks the host, if that knows more than the last block.
     Source refreshSource();
 
-    /// Whether such images can be compressed.
+    /// Sets the format of the images. Returns false if they can't be compressed. For recording, `info` is the
+    /// description from the camera's driver. For review, it is derived from the data type of the recording.
+    /// Both descriptions must lead to the same codec format, because otherwise the frames couldn't be
+    /// restored.
     bool setDataType(const StreamingDeviceInfo& info);
     /// False without a format.
     bool compress(const std::uint8_t* frame, std::uint8_t* destination, int& length);

@@ -7,8 +7,8 @@
 
 namespace Common::ConversionFilter {
 
-/// A filter that makes a new frame of each one, from plain pixels of some kinds. All others it
-/// refuses, and the host tells the user.
+/// Base class of filters that make a new frame from each frame. The constructor is given the kinds of pixels
+/// that the filter can read. Frames with other pixels are rejected, and the host tells the user.
 class PixelFilter : public Interface {
 public:
     bool usesDataTypeInterface() final { return true; }

@@ -67,9 +67,9 @@ inline std::optional<PlainPixels> pixelsOfFormat(VideoFormat format, std::uint32
     return std::nullopt;
 }
 
-/// The one check of what a filter takes: nothing when the pixels are of another kind than these or
-/// packed, when there are none, or when the rows are shorter than they. Then the filter returns
-/// false, and the host tells the user.
+/// Returns how the pixels of a frame are stored if a filter can read them. Filters for plain pixels all use
+/// this check. Returns nothing if the pixels are packed or of another kind than `kinds`, if there are none,
+/// or if the rows are too short for them. The filter then returns false, and the host tells the user.
 inline std::optional<PlainPixels> plainPixels(const DataTypeHandle& type, unsigned kinds) {
     if (!type || type->getType() != DataType::Type::Video || getPackType(type) != PackType::None)
         return std::nullopt;

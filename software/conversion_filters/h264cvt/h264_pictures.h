@@ -12,10 +12,12 @@ namespace Common::ConversionFilter {
 /// Width and height of a key frame's picture, without decoding it; 0 when they can't be read.
 std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFrame);
 
-/// A camera's H.264 records as pictures, in any order. Each needs those before it, back to a key
-/// frame: where some were passed over, they are fetched and decoded on the way. Some cameras send pictures
-/// earlier than they are to be shown: the first record has the first picture all the same, and so on, for
-/// which some of the records behind it are decoded, too.
+/// Decodes the H.264 records of a camera, in any order. Each picture needs those before it, back to a key
+/// frame. If some of these were skipped, they are fetched from the `RecordSource`, which is usually the
+/// recording, and decoded first.
+///
+/// Some cameras send pictures earlier than they are to be shown. The first record still gets the first
+/// picture, and so on. For this, some of the following records are decoded as well.
 class H264Pictures {
 public:
     explicit H264Pictures(const RecordSource& recordSource) : m_recordSource(recordSource) {}

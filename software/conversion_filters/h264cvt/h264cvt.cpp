@@ -27,8 +27,8 @@ AVPixelFormat avFormat(VideoFormat format) {
 
 } // namespace
 
-/// Makes pictures of what network cameras have compressed. Their frames are announced in the pixels
-/// of the picture, but in another size.
+/// Decodes the frames that network cameras have compressed (`CompressedFrame`). The data type of such a frame
+/// has the pixels that the decoded picture should have, but not the picture's size.
 class AxisConversionFilter : public Interface {
 public:
     AxisConversionFilter(SettingValues& values, const boost::shared_ptr<GenericConversionFilter>& host,

@@ -17,8 +17,11 @@ struct LutSettings {
     bool convertsGrayToRgb = false;
 };
 
-/// Maps each sample by its colour's curve, through tables. Frames of formats that it has none for
-/// pass unchanged; packed ones the host keeps away, since `LegacyFormat` doesn't tell.
+/// Maps each sample with the tone curve of its color, using lookup tables. The filters rgbmap and graymap are
+/// both made with this class.
+///
+/// Frames whose format has no tables pass unchanged. Packed frames never get here: this filter uses the older
+/// interface for plain buffers, whose `LegacyFormat` can't describe them, so the host rejects them.
 class LutFilter : public ConversionFilter::Interface {
 public:
     explicit LutFilter(const LutSettings& settings) : m_settings(settings) {}

@@ -7,9 +7,11 @@
 #include <atomic>
 #include <vector>
 
-/// The common part of the filters that write images: their settings with the dialog, and the
-/// conversion of each frame into the pixels that the file wants. The filter itself only
-/// writes the file. One object serves all cameras of an export, each on a thread of its own.
+/// Base class of the filters that write images. A filter provides a table with the facts and settings of its
+/// format (`Description`), and a function that writes an image to a file (`writeImage`). This class creates
+/// the settings dialog from the table, and converts each frame to the pixels that the file needs.
+///
+/// One object serves all cameras of an export, each on its own thread.
 class GeneralExportFilter : public Lumetra::ExportFilter {
 public:
     /// The pixels of the file, as the setting "Format" stores them.

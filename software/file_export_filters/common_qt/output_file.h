@@ -8,16 +8,19 @@
 #include <optional>
 #include <type_traits>
 
-/// A file being written, without a buffer of its own: what a write accepted has reached the
-/// system, so that a full disk shows with the frame that it hits. The file goes when a write
-/// fails, as half a picture would pass for one, and when it has stayed empty.
+/// A file that is being written. It has no buffer of its own, so data has reached the system once `write`
+/// returns. That way, a full disk is noticed with the first frame that doesn't fit.
+///
+/// If a write fails, the file is deleted, because half a picture could be mistaken for a complete one. Only
+/// files for multiple frames are kept. A file that is still empty when it is closed is deleted as well.
 class OutputFile {
 public:
     ~OutputFile() { close(); }
 
     /// Replaces an existing file, unless the mode says otherwise.
     bool open(const QString& path, QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
-    /// One that takes frame after frame: those that it has outlive a write that fails, and power cuts.
+    /// Opens a file that gets one frame after the other. If a write fails, the file keeps the frames that it
+    /// already has. A `PeriodicSync` protects them from power cuts.
     bool openForMultipleFrames(const QString& path,
                                QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
     bool isOpen() const { return m_file.isOpen(); }

@@ -5,8 +5,8 @@
 #include <string>
 #include <thread>
 
-/// Brings a growing file to the drive once a second, on a thread of its own: a power cut costs no
-/// more than that, and no frame waits for it.
+/// Syncs a growing file to the drive once a second, on its own thread. So a power cut costs no more than the
+/// last second, and no frame has to wait for the drive.
 class PeriodicSync {
 public:
     /// The file must stay open as long as this lives.

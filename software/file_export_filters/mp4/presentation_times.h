@@ -9,7 +9,8 @@ struct AVPacket;
 
 namespace Mp4 {
 
-/// When a film shows each of its pictures that runs as they were taken. Pauses are left out.
+/// Determines when each picture of a video is shown if the frame rate in the settings is 0. The pictures are
+/// then shown as they were taken, but without pauses.
 class PresentationTimes {
 public:
     /// In parts of a second. Where the clock tells nothing, the film goes on at its usual rate.

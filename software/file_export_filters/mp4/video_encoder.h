@@ -7,8 +7,9 @@
 
 namespace Mp4 {
 
-/// The encoder that the settings name, with all their options, for pictures of the size. It
-/// still has to be opened, for a frame rate. Raises when there is none.
+/// Creates the encoder that is chosen in the settings, with all its options, for pictures of this size. It
+/// still has to be opened with `openVideoEncoder`, which sets the frame rate. Throws if there is no such
+/// encoder. The benchmark mp4_export shows how a change to the options affects the speed and the pictures.
 Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& settings, int width,
                                                    int height);
 

@@ -7,9 +7,9 @@
 
 #include <memory>
 
-/// One MP4 file with the pictures of one camera. Frames are converted on the caller's thread
-/// while another compresses and writes those before: what fails there is raised by the next
-/// call. Nothing that it raises is logged yet.
+/// Writes the pictures of one camera to an MP4 file. Frames are converted on the caller's thread, while
+/// another thread compresses and writes the previous ones. If something fails there, the next call throws the
+/// error. Errors thrown by this class haven't been logged yet.
 class VideoExportLib {
 public:
     /// Uses the current settings, for frames of the given type. Throws if they can't be encoded.

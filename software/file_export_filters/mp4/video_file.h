@@ -14,9 +14,9 @@
 
 namespace Mp4 {
 
-/// The file of a film, which plays even if its program dies: it is written in pieces that have an index
-/// each. In the end one index for all of them takes their place, as not every player knows pieces. It reads
-/// nothing back, which would end the writing on network folders that the desktop has opened.
+/// An MP4 file that can be played even if the program crashes. It is written in pieces, each of which has its
+/// own index. In the end, a single index replaces these, because not every player supports pieces. The file
+/// is never read back, because that would end the writing on network folders that were opened by the desktop.
 class VideoFile {
 public:
     /// Raises why the file can't be begun.

@@ -7,9 +7,9 @@
 #include <deque>
 #include <mutex>
 
-/// Where the frames of a recording lie that has no whole index, in a small file beside it: whoever
-/// needs them has to search only what follows. While it is written, one thread adds frames and
-/// another writes them to the journal.
+/// Stores the positions of a recording's frames in a small file beside it, until the recording is closed and
+/// has its own index. After a crash, only the frames that follow these have to be searched for. During the
+/// recording, one thread adds frames, and another one writes those that are safe on the drive to the journal.
 class FrameJournal {
 public:
     explicit FrameJournal(const QString& recording);

@@ -4,8 +4,8 @@
 
 #include <QFile>
 
-/// The event markers of a recording that isn't finished, in a small file beside it: a crash
-/// leaves them to the next reader. Used by one thread at a time.
+/// Stores the event markers of a recording in a small file beside it, until the recording is closed. After a
+/// crash, the next reader finds them there. Use this class on one thread at a time.
 class MarkerJournal {
 public:
     using Map = Lumetra::ExportFilter::EventMarkers;

@@ -9,8 +9,8 @@
 #include <memory>
 #include <vector>
 
-/// What stands around the frames of a file that is being written: headers, descriptions and
-/// index. Told of every frame and table that follows in the file, it knows where the next one
+/// Writes everything around the frames of a recording: headers, descriptions and index. The caller reports
+/// each frame and each full index table that it adds to the file. This class then knows where the next one
 /// goes, and closes the file in the end.
 class RecordingStructure {
 public:

@@ -9,8 +9,11 @@
 #include <memory>
 #include <mutex>
 
-/// The native recording format: one file for all cameras of a recording, which can also be
-/// reviewed. It writes one recording or reads one; every call that uses either keeps it alive.
+/// The native recording format: one file for all cameras of a recording, which can also be reviewed. The
+/// bytes of the file are described in file_layout.h.
+///
+/// An object of this class either writes one recording or reads one. Each call keeps the writer or reader
+/// alive that it uses.
 class VL_FileExportFilter : public Lumetra::ExportFilter {
 public:
     VL_FileExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings);

@@ -10,7 +10,12 @@
 #include <mutex>
 #include <vector>
 
-/// A finished recording that is open for review. May be used from any thread.
+/// A recording that is open for review. Thread-safe.
+///
+/// If a recording was never closed, because the program crashed or the drive failed, its next reader finishes
+/// it: it finds the complete frames and writes the missing index. But other computers may not see the lock of
+/// a file that is still being written. So the file's header names the computer that writes it, and all others
+/// leave the file as it is until it hasn't changed for an hour.
 class WholeVLFileReader {
 public:
     using CameraData = Lumetra::ExportFilter::CameraData;

@@ -15,13 +15,15 @@
 
 class VideoLibraryFile;
 
-/// Decouples the frames from the drive: whoever appends copies into chunks of memory, a thread of
-/// the cache writes full chunks to the file, past the system's cache and several at a time, and a
-/// second one syncs the file once a second. Appending waits while all chunks are full, so nothing
-/// is ever dropped.
+/// Decouples the frames of a recording from the drive. `append` copies them into chunks of memory. One thread
+/// of the cache writes full chunks to the file, past the system's cache and several at a time. A second
+/// thread syncs the file once a second. `append` waits while all chunks are full, so nothing is ever dropped.
 ///
-/// One thread appends and flushes. The chunk being filled is its own; those before that one
-/// belong to the writing thread until the drive has them.
+/// The cache writes several chunks at a time only into space that it has reserved in the file. After a crash,
+/// there may be gaps in that space. Nothing after the first gap counts, unless the recording was closed.
+///
+/// One thread appends and flushes. The chunk being filled belongs to that thread. The full chunks belong to
+/// the writing thread until the drive has them.
 class WriteCache {
 public:
     static constexpr std::uint64_t totalSize = 262'144'000;

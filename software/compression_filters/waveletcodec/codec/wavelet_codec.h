@@ -34,8 +34,14 @@ enum class BayerLayout : std::uint32_t {
     GreenSecond = 2, ///< BGGR and RGGB
 };
 
-/// Compresses the frames of one format, and restores them. Works on the process's worker pool.
-/// One call at a time.
+/// Compresses the frames of one format, and restores them. Only one call at a time is allowed.
+///
+/// Frames are divided into tiles, which are processed in parallel by the process's worker pool. The code in
+/// tile_pixels.h splits the pixels of a tile into planes, tile_transform.h turns these into coefficients, and
+/// band_coder.h turns the coefficients into bits. This class joins the bits of all tiles.
+///
+/// Recordings contain these bits, so their format must not change. To check it, the tests have a second,
+/// simple implementation (plain_codec.h). The benchmark wavelet shows how a change affects the speed.
 class WaveletCodec {
 public:
     /// Raises when frames of this size can't be coded.

@@ -7,8 +7,9 @@
 
 namespace Wavelet {
 
-/// The format written down once more, one sample and one bit after the other: what lies before the
-/// trailer. A tile's longer prefixes are left to the caller.
+/// Compresses a frame with a second, simple implementation of the codec's format, which handles one sample
+/// and one bit at a time. Returns the bits without the trailer. The caller must know whether the frame needs
+/// the longer prefixes.
 std::vector<std::uint8_t> codePlainly(const WaveletFormat& format, const std::vector<std::uint8_t>& frame,
                                       unsigned quality, bool longerPrefix);
 
