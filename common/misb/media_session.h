@@ -16,7 +16,7 @@ enum MediaStatus : int {
 
 MediaStatus mediaStatus(int ffmpegResult);
 
-/// What an engine's pictures are encoded or decoded on: hardware with Intel Quick Sync, or
+/// Opens FFmpeg's H.264 encoder or decoder for an engine, either on hardware with Intel Quick Sync or in
 /// software.
 class MediaSession {
 public:

@@ -13,8 +13,9 @@
 #include <mutex>
 #include <thread>
 
-/// Receives a transport stream from the network while it lives, and keeps the latest frames of
-/// the streams that are wanted. What goes wrong is thrown.
+/// Receives a transport stream from the network on its own thread, for as long as this object exists, and
+/// keeps the latest frames of the streams that are enabled. Each of these has a `PESDecode`, which makes the
+/// frames from the stream's packets. Throws if something fails.
 class MISBDecodeStream {
 public:
     /// `group` is joined if it is a multicast address, on the interface of the other one.

@@ -2,7 +2,8 @@
 
 #include "common/misb/misb_decode_stream.h"
 
-/// Turns what its receiver throws into answers.
+/// Receives streams for clients of the library. A `MISBDecodeStream` does the work. This class turns its
+/// exceptions into return values.
 class MISBDecoder : public iMISBDecoder {
 public:
     ~MISBDecoder() override;

@@ -6,8 +6,9 @@
 
 #include <mutex>
 
-/// Compresses pictures, or takes payloads as they are, and sends them. All of that happens in
-/// the caller's thread; several may share an encoder.
+/// Sends streams of pictures and other data. Compresses the pictures, unless the caller wants to send its
+/// data as it is. A multiplexer, the `ProgramAssociationTable`, combines all streams into one transport
+/// stream. Everything happens on the caller's thread. Thread-safe.
 class MISBEncoder : public iMISBEncoder {
 public:
     /// Throws what is wrong with its setting.

@@ -16,8 +16,9 @@ struct DecoderSettings {
     static DecoderSettings read();
 };
 
-/// Puts the PES packets of one stream together again, and gives on the pictures in them, from a
-/// thread of its own: while it decodes, the next packets arrive. Those with a gap are dropped.
+/// Puts the PES packets of one stream together, and passes on the pictures in them. A `PictureDecoder`
+/// decodes the pictures on another thread, so that the next packets can arrive in the meantime. Packets with
+/// a gap are dropped.
 class PESDecode {
 public:
     using Receiver = std::function<void(DecoderFrameInfo)>;

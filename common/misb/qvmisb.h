@@ -5,17 +5,21 @@
 #include <boost/shared_ptr.hpp>
 #include <cstdint>
 
-// The library qvmisb: H.264 pictures, and live streams of them with MISB metadata. A client
-// holds nothing but the shared pointer that a factory gives it. The order of the virtual
-// functions and the layout of `EncoderSettings` are what clients were built with: never
-// change them. No function lets an exception out, unless it says so.
+// The library qvmisb encodes and decodes H.264 pictures, and sends and receives live streams of them with
+// MISB metadata. It is a shared library beside the program, and made for other programs. Ostrel itself only
+// opens it in the MP4 format, to find out whether the computer has hardware for encoding.
 //
-// A client that asks for an `errorText` also compiles common/bastra/string.cpp.
+// Clients only use this header. They get a shared pointer from a factory, and hold nothing else. Existing
+// clients were built with the order of the virtual functions and the layout of `EncoderSettings`, so never
+// change these. Functions don't throw unless their comment says so.
 //
-// A stream's id is its PID, and its hundreds are the program: 101 is in the first one. Its type is
-// 0x1B for H.264 pictures, 0x15 for metadata. Each stream gets another one for its metadata, whose id
-// lies as far below the hundred: 101 has 99, which is in another program. Who wants them in the same one
-// adds a stream for them, as 180. The receiver gives on pictures, no metadata.
+// Clients that call `errorText` also have to compile common/bastra/string.cpp.
+//
+// The ID of a stream is its PID. Its hundreds are the number of the program: stream 101 is in program 1. The
+// type of a stream is 0x1B for H.264 pictures and 0x15 for metadata. Each stream gets another one for its
+// metadata, whose ID is as far below the hundred as the stream's ID is above it. For stream 101, that is 99,
+// which is in another program. To have the metadata in the same program, add a stream for them, for example
+// 180. The receiver only returns pictures, no metadata.
 
 #define QVMISB_API [[gnu::visibility("default")]]
 

@@ -9,20 +9,25 @@
 #include <mutex>
 #include <optional>
 
-/// Hands on what another program places in shared memory, one sample after the other: a picture, or a
-/// piece of sound. It is the inside of a GStreamer element.
+/// Passes on the samples that another program places in shared memory, one after the other. A sample is a
+/// picture or a piece of sound; the derived classes `CQVAvi` and `CQVSound` describe its format.
+/// source_element.cpp turns them into GStreamer elements, so that all programs with GStreamer can use them.
 ///
-/// Who waits for whom: the other program writes a sample, takes back the complete event, sets the ready
-/// event and waits for the complete event. We wait for the ready event, take it back, read the sample and
-/// set the complete event. Both would wait for ever when
-/// - the other program has nothing to deliver and waits to hear that we know: we answer within 100 ms;
-/// - an earlier reader died before its answer: we answer after 5 s without a sample;
-/// - we stop: we answer, whether a sample is there or not. The next sample waits for the next reader;
-/// - the other program has begun anew, with other blocks, events or samples: we look at its info block ten
-///   times a second and before each sample, and connect again.
+/// The two programs take turns. The other program writes a sample, resets the complete event, sets the ready
+/// event and waits for the complete event. This class waits for the ready event, resets it, reads the sample
+/// and sets the complete event. dsvideo.txt has an example of the other program, which the tests run.
 ///
-/// An answer that nobody waits for stays, and does no harm: it is taken back before the next sample. Of two
-/// readers each would get some of the samples: the second one is refused.
+/// Without further rules, both programs could wait for each other forever:
+/// - The other program may have nothing to deliver, and wait until we have noticed that. We set the complete
+///   event within 100 ms.
+/// - An earlier reader may have died before it set the complete event. We set it after 5 s without a sample.
+/// - We may stop. We then set the complete event, whether or not there is a sample. The next sample waits for
+///   the next reader.
+/// - The other program may have been restarted, with other blocks, events or samples. We check its info block
+///   ten times a second and before each sample, and connect again.
+///
+/// If nobody waits for the complete event, it stays set. That does no harm, because it is reset before the
+/// next sample. Two readers would each get only some of the samples, so a second reader is rejected.
 class SharedSource {
 public:
     struct Names {
