@@ -4,5 +4,5 @@
 #include <string>
 #include <vector>
 
-/// Does each step, whatever becomes of the others. Returns what went wrong, a paragraph each.
+/// Runs all `steps`, even if some of them throw. Returns the errors, one paragraph each, or an empty string.
 std::string attemptAll(const std::vector<std::function<void()>>& steps);

@@ -18,7 +18,7 @@ constexpr QFile::Permissions executable = QFile::ExeOwner | QFile::ExeGroup | QF
     throw std::runtime_error(text.toStdString());
 }
 
-/// Whatever the caller's umask says.
+/// Creates `folder` and its missing parents. Other users can read them, whatever the caller's umask is.
 void makeFolder(const QString& folder) {
     if (QFileInfo::exists(folder))
         return;

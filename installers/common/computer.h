@@ -12,19 +12,20 @@ public:
     explicit Computer(QString root = {}) : m_root(std::move(root)) {}
     virtual ~Computer() = default;
 
-    /// Where this file lies: "/etc/…" below the root folder.
+    /// Returns the path of `file`, such as "/etc/hosts", below the root folder.
     QString path(const QString& file) const { return m_root + file; }
     bool has(const QString& file) const;
-    /// Empty: it isn't there.
+    /// Returns the content of `file`, or an empty array if it can't be read.
     QByteArray read(const QString& file) const;
-    /// Makes its folder, too. Everybody may read it, and run a `program`; root alone may change it.
+    /// Writes `file`, and creates its folder if necessary. All users can read the file, and run it if
+    /// `isProgram`, but only its owner, root, can change it.
     void write(const QString& file, const QByteArray& content, bool isProgram = false);
-    /// Into one of the kernel's files.
+    /// Writes `value` to `file`, one of the kernel's existing files, such as those in /proc/sys.
     void set(const QString& file, const QByteArray& value);
-    /// Does nothing when it isn't there.
+    /// Removes `file` if it exists.
     void remove(const QString& file);
 
-    /// Waits for its end. Raises what it has said when it fails.
+    /// Runs `program` and waits until it exits. If it fails, throws an exception with its output.
     virtual void run(const QString& program, const QStringList& arguments);
 
 private:

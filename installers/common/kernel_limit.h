@@ -2,19 +2,20 @@
 
 #include "installers/common/computer.h"
 
-/// One of the kernel's limits that cameras need higher: at once, and whenever the computer starts.
+/// One of the kernel's limits that is too low for cameras by default. `raise` sets it immediately, and for
+/// every later start of the computer.
 struct KernelLimit {
-    /// Here the kernel tells and takes the value. 0: no limit.
+    /// The kernel's file for this limit, to read and to change it. 0 means that there is no limit.
     QString value;
     qint64 wanted;
-    /// The system reads this file when it starts.
+    /// Configuration file that the system reads when it starts.
     QString file;
-    /// Its content: "%1" stands for the value.
+    /// The line in `file` that sets the limit. "%1" stands for the value.
     QString setting;
 
     bool isRaised(const Computer& computer) const { return computer.has(file); }
-    /// A higher one stays.
+    /// Raises the limit to `wanted`. A higher limit stays as it is.
     void raise(Computer& computer) const;
-    /// To what it was before, unless somebody else has changed it since.
+    /// Restores the limit from before `raise`, unless it has been changed since.
     void restore(Computer& computer) const;
 };

@@ -1,4 +1,4 @@
-// Sets this computer up for GigE Vision cameras, and takes that back: run it with sudo.
+// Prepares this computer for GigE Vision cameras, or undoes that. Run it with sudo:
 //     netfiltersetup [/Install | /Uninstall]
 
 #include "installers/netfiltersetup/net_filter_setup.h"

@@ -17,7 +17,7 @@ namespace {
 
 const char displayName[] = "Ventrock GigE Vision Filter Driver", componentName[] = "QV_netfilter";
 
-/// Without it a camera at 1 Gbit/s loses half of its frames.
+/// With the system's default limit, a camera that sends 1 Gbit/s loses half of its frames.
 const KernelLimit receiveBuffer{"/proc/sys/net/core/rmem_max", 32 << 20,
                                 "/etc/sysctl.d/30-ostrel-cameras.conf", "net.core.rmem_max = %1"};
 
@@ -53,12 +53,13 @@ int NetFilterSetup::run(const QStringList& arguments) {
     }
 }
 
-/// Each of the two helps without the other.
+/// Raises the limit of the receive buffer and installs the packet filter. If one of them fails, the other is
+/// still done, because each helps without the other.
 bool NetFilterSetup::install(bool reportsSuccess) {
     m_console << "Installing " << displayName << "...\n";
     const std::string problems = attemptAll({
         [&] {
-            // An earlier version may have wanted another one.
+            // An earlier version may have stored a different limit, which `raise` wouldn't replace.
             attemptAll({[&] { receiveBuffer.restore(m_computer); }});
             receiveBuffer.raise(m_computer);
             m_console << "Up to " << m_computer.read(receiveBuffer.value).trimmed().toStdString()
@@ -93,7 +94,7 @@ bool NetFilterSetup::uninstall() {
     return problems.empty();
 }
 
-/// Returns what went wrong.
+/// Undoes the installation. Returns the errors, or an empty string.
 std::string NetFilterSetup::remove() {
     return attemptAll({
         [&] { receiveBuffer.restore(m_computer); },

@@ -11,16 +11,16 @@
 class NetFilterSetup {
 public:
     struct Options {
-        /// The packet filter's program.
+        /// Path of the packet filter's program, which is copied when it is installed.
         QString service;
-        /// Who wants to use cameras; empty: not known.
+        /// Name of the user who wants to use cameras; empty if unknown.
         QString user;
         std::chrono::milliseconds lockTimeout = std::chrono::seconds(5);
     };
     NetFilterSetup(Computer& computer, Options options, std::ostream& console)
         : m_computer(computer), m_options(std::move(options)), m_console(console) {}
 
-    /// With the program's arguments. Returns its exit code.
+    /// Processes the program's command-line `arguments`, and returns its exit code.
     int run(const QStringList& arguments);
 
 private:

@@ -22,7 +22,7 @@ QString unitFile(const QString& unit) {
     return "/etc/systemd/system/" + unit;
 }
 
-/// Whoever belongs to "video" may read what cameras send, and nobody else.
+/// Lets only members of the group "video" connect to the packet filter, and thus read what cameras send.
 const char socketText[] = R"([Unit]
 Description=Ventrock GigE Vision Filter Driver
 
@@ -70,7 +70,7 @@ void PacketFilterService::install(Computer& computer, const QString& program) {
         computer.write(unitFile(socketUnit), QString(socketText).arg(PacketFilter::socketPath).toUtf8());
         computer.write(unitFile(serviceUnit), QString(serviceText).arg(copiedProgram).toUtf8());
         computer.run("systemctl", {"daemon-reload"});
-        // Whoever needs it next starts the new program.
+        // Stop the old version. The next program that connects to the packet filter starts the new one.
         if (wasThere)
             computer.run("systemctl", {"stop", serviceUnit});
         computer.run("systemctl", {"enable", "--now", socketUnit});
@@ -90,7 +90,7 @@ void PacketFilterService::uninstall(Computer& computer) {
     }
     for (const QString& file : {unitFile(socketUnit), unitFile(serviceUnit), copiedProgram})
         steps.push_back([&computer, file] { computer.remove(file); });
-    // Unless something else lies there.
+    // Remove the folder, too, if it is empty.
     steps.push_back([&] { QDir().rmdir(QFileInfo(computer.path(copiedProgram)).path()); });
     if (isKnown)
         steps.push_back([&] { computer.run("systemctl", {"daemon-reload"}); });

@@ -2,14 +2,16 @@
 
 #include "installers/common/computer.h"
 
-/// The packet filter (`interfaces/packet_filter.h`) as a service of systemd, which starts it when somebody
-/// connects.
+/// Installs the packet filter (`interfaces/packet_filter.h`) as a systemd service. systemd starts it when a
+/// program connects.
 namespace PacketFilterService {
 
 bool isInstalled(const Computer& computer);
-/// `program` is copied: a service must not run a file that a user can change.
+/// Installs or updates the service. Copies `program`, because a service must not run a file that an ordinary
+/// user can change.
 void install(Computer& computer, const QString& program);
-/// Removes what is there of it. Raises the first problem, when all else is done.
+/// Removes all parts of the service that exist. If some of that fails, continues with the rest and then
+/// throws one exception with all errors.
 void uninstall(Computer& computer);
 
 } // namespace PacketFilterService

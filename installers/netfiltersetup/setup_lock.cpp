@@ -34,7 +34,7 @@ std::string nameOfHolder(int file) {
 } // namespace
 
 SetupLock::SetupLock(const Computer& computer, std::chrono::milliseconds timeout) {
-    // Only root may write there: in /run/lock anybody could keep the lock for ever.
+    // Only root can write to /run. In /run/lock, any user could hold the lock forever.
     const QByteArray path = QFile::encodeName(computer.path("/run/ostrel-netfiltersetup.lock"));
     m_file = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (m_file < 0)

@@ -4,10 +4,10 @@
 
 #include <chrono>
 
-/// Only one such program changes the computer at a time: this one, as long as this lives.
+/// Holds a system-wide lock, so that only one `netfiltersetup` at a time changes the computer.
 class SetupLock {
 public:
-    /// Raises who has it, when that takes longer.
+    /// Waits for the lock. After `timeout`, throws an exception that names the program holding it.
     SetupLock(const Computer& computer, std::chrono::milliseconds timeout);
     SetupLock(const SetupLock&) = delete;
     SetupLock& operator=(const SetupLock&) = delete;

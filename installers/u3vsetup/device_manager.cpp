@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Of all cameras, in one line.
+/// Returns the field `text` of all cameras in one line, without duplicates.
 QString joined(const std::vector<DeviceManager::Camera>& cameras, QString DeviceManager::Camera::*text) {
     QStringList texts;
     for (const DeviceManager::Camera& camera : cameras)

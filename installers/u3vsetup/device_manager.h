@@ -21,10 +21,10 @@ public:
 
     std::vector<UsbDevice> devices() const { return findUsbDevices(m_computer); }
     std::vector<InstalledCameras::Entry> installed() const { return InstalledCameras::list(m_computer); }
-    /// Those installed cameras that are plugged in, but can't be opened yet.
+    /// Returns the descriptions of installed cameras that are plugged in but can't be opened yet.
     QStringList unusable() const;
 
-    // False: they aren't, and the person knows why.
+    // Both return false if the change failed, after showing the reason, or if the user canceled it.
     bool install(QWidget* parent, const std::vector<Camera>& cameras) const;
     bool uninstall(QWidget* parent, const std::vector<Camera>& cameras) const;
 

@@ -5,7 +5,7 @@
 #include <QProcess>
 
 InstallProgressDialog::InstallProgressDialog(const QString& text, QWidget* parent) : QProgressDialog(parent) {
-    // Cameras say what they are called.
+    // The text contains camera names, which come from the devices and may look like HTML.
     auto* const label = new QLabel(text);
     label->setTextFormat(Qt::PlainText);
     setLabel(label);
@@ -22,7 +22,8 @@ InstallProgressDialog::Result InstallProgressDialog::run(const QStringList& comm
     connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &events, &QEventLoop::quit);
     connect(this, &QProgressDialog::canceled, &process, [&] {
         process.terminate();
-        // What runs as root goes on, and nothing else may begin meanwhile.
+        // A program that already runs as root can't be terminated. Keep the dialog open until it exits, so
+        // that the user can't start another change in the meantime.
         show();
     });
     process.start(command[0], command.mid(1));
@@ -34,7 +35,7 @@ InstallProgressDialog::Result InstallProgressDialog::run(const QStringList& comm
     const bool isCanceled = wasCanceled();
     reset();
     m_output = QString::fromLocal8Bit(process.readAll()).trimmed();
-    // What `pkexec` says when it may not start the program.
+    // Exit codes of `pkexec` if it didn't start the program.
     constexpr int isDismissed = 126, isForbidden = 127;
     if (process.exitStatus() != QProcess::NormalExit)
         return isCanceled ? Canceled : Failure;

@@ -3,7 +3,7 @@
 #include <QProgressDialog>
 #include <QStringList>
 
-/// Is there while another program changes the computer, as root.
+/// Shown while another program changes the computer as root.
 class InstallProgressDialog : public QProgressDialog {
     Q_OBJECT
 public:
@@ -11,9 +11,9 @@ public:
 
     InstallProgressDialog(const QString& text, QWidget* parent);
 
-    /// Returns when the program has ended. It can be cancelled as long as the password is asked for.
+    /// Runs `command` and returns when it exits. The user can cancel it while being asked for the password.
     Result run(const QStringList& command);
-    /// What the program said.
+    /// Returns what the program printed.
     QString output() const { return m_output; }
 
 private:

@@ -14,13 +14,13 @@ namespace {
 
 const QString listFile = "/etc/xdg/Ventrock/GenICam.conf", entryKey = "USB3_Device";
 
-/// With the usual 16 MB, large frames don't fit.
+/// With the kernel's default of 16 MB, there isn't enough memory for large frames.
 const KernelLimit usbMemory{"/sys/module/usbcore/parameters/usbfs_memory_mb", 1000,
                             "/etc/tmpfiles.d/ostrel-usb3-cameras.conf",
                             "w /sys/module/usbcore/parameters/usbfs_memory_mb - - - - %1"};
 
 QString ruleName(const UsbModel& model) {
-    // Before number 73, where "uaccess" is carried out.
+    // The number must be less than 73, because rule file 73 is the one that handles the tag "uaccess".
     return "70-ostrel-" + UsbModel::fourDigits(model.vendor) + '-' + UsbModel::fourDigits(model.product) +
            ".rules";
 }
@@ -45,7 +45,7 @@ struct ListFile : QSettings {
     explicit ListFile(const Computer& computer) : QSettings(computer.path(listFile), IniFormat) {
         setIniCodec("UTF-8");
     }
-    /// Lines that nobody understands do no harm.
+    /// Writes the changes to the file. Ignores format errors, because lines that can't be parsed do no harm.
     void store() {
         sync();
         if (status() == AccessError)
@@ -58,7 +58,7 @@ void addToList(Computer& computer, const UsbModel& model) {
     for (const UsbDevice& device : findUsbDevices(computer))
         if (device.model == model)
             description = device.description;
-    // A new file would be the owner's alone.
+    // Create the file here, because only its owner could read a file created by `QSettings`.
     if (!computer.has(listFile))
         computer.write(listFile, {});
     ListFile settings(computer);
@@ -79,7 +79,7 @@ void removeFromList(Computer& computer, const UsbModel& model) {
     }
 }
 
-/// For cameras that are plugged in, too.
+/// Makes udev apply the changed rules, also to cameras that are already plugged in.
 void applyRules(Computer& computer, const UsbModel& model) {
     computer.run("udevadm", {"control", "--reload"});
     computer.run("udevadm", {"trigger", "--subsystem-match=usb",

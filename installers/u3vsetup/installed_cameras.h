@@ -11,7 +11,7 @@ namespace InstalledCameras {
 
 struct Entry {
     UsbModel model;
-    /// The rule's file, the model and, in brackets, its name.
+    /// The name of the udev rule's file, the model, and the camera's name in brackets.
     QString text;
 
     QString description() const;

@@ -1,7 +1,7 @@
-// Lets people at this computer use its USB3 Vision cameras.
-//     u3vsetup                          the wizard, for everybody
-//     u3vsetup /u                       uninstalls all cameras without a question
-//     u3vsetup /install 1209:0001 …     what the wizard has done as root
+// Lets the users of this computer open its USB3 Vision cameras.
+//     u3vsetup                          shows the wizard, for all users
+//     u3vsetup /u                       uninstalls all cameras without asking for confirmation
+//     u3vsetup /install 1209:0001 …     installs these models; the wizard runs this as root
 //     u3vsetup /uninstall 1209:0001 …
 
 #include "installers/common/attempt.h"
@@ -18,7 +18,7 @@
 
 namespace {
 
-/// Returns the exit code.
+/// Prints `problems` and returns the exit code.
 int report(const std::string& problems) {
     if (!problems.empty())
         std::cerr << problems << '\n';

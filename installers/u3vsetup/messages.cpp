@@ -8,7 +8,7 @@ int show(QWidget* parent, QMessageBox::Icon icon, const QString& title, const QS
          QMessageBox::StandardButtons buttons) {
     QMessageBox box(icon, title, text, buttons, parent);
     box.setTextFormat(Qt::PlainText);
-    // It may hold a line to type.
+    // Let the user copy the text, because it may contain a command to type.
     box.setTextInteractionFlags(Qt::TextSelectableByMouse);
     return box.exec();
 }

@@ -4,8 +4,8 @@
 
 class QWidget;
 
-// Plain texts: cameras say themselves what they are called.
+// These show `text` as plain text, because it can contain camera names, which come from the devices.
 
 void showError(QWidget* parent, const QString& text);
-/// True: yes.
+/// Returns true if the user selects "Yes".
 bool ask(QWidget* parent, const QString& title, const QString& text);

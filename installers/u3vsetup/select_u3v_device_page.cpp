@@ -45,7 +45,7 @@ const char installedLabel[] = " [Installed]";
 SelectU3VDevicePage::SelectU3VDevicePage(const DeviceManager& manager, const IntroPage& intro)
     : m_manager(manager), m_intro(intro), m_instructions(new QLabel), m_deviceList(new QListWidget) {
     setTitle("USB3 Vision Camera Selection");
-    // What has been changed isn't undone by a step back.
+    // Don't let the user go back from the next page, because that wouldn't undo the changes to the computer.
     setCommitPage(true);
     setButtonText(QWizard::CommitButton, "&Next >");
     m_instructions->setWordWrap(true);
@@ -72,14 +72,14 @@ void SelectU3VDevicePage::initializePage() {
     refreshList();
 }
 
-/// Cameras may be installed later.
+/// To install, the user may continue without selecting a camera, because cameras can be installed later.
 bool SelectU3VDevicePage::isComplete() const {
     return !m_intro.isUninstall() || !selected().empty();
 }
 
 bool SelectU3VDevicePage::validatePage() {
     const bool isDone = m_intro.isUninstall() ? uninstallUSBDrivers() : installUSBDrivers();
-    // Some of them may have changed all the same.
+    // Some cameras may have been changed before the failure.
     if (!isDone)
         refreshList();
     return isDone;
@@ -87,7 +87,7 @@ bool SelectU3VDevicePage::validatePage() {
 
 // The list
 
-/// What is selected stays so.
+/// Updates the list and keeps the selection.
 void SelectU3VDevicePage::refreshList() {
     const std::vector<DeviceManager::Camera> before = selected();
     m_deviceList->clear();
@@ -104,7 +104,7 @@ void SelectU3VDevicePage::refreshList() {
     }
 }
 
-/// Whether plugged in or not.
+/// Lists the installed cameras, including those that aren't plugged in.
 void SelectU3VDevicePage::listInstalled() {
     for (const InstalledCameras::Entry& entry : m_manager.installed())
         addCamera({entry.model, entry.description(), {}}, installedLabel);
@@ -125,7 +125,8 @@ void SelectU3VDevicePage::listPluggedIn() {
     addHeader("Other USB Detected Devices");
     addText(
         "If your USB3 Vision camera is in this list, please connect it to a USB3 port and refresh the list");
-    // Nobody is to get the right to read a keyboard.
+    // Don't let the user select devices that aren't cameras. Installing a keyboard, for example, would give
+    // users the right to read it.
     for (const QString& text : others)
         addText(text)->setFlags(Qt::NoItemFlags);
 }

@@ -32,6 +32,6 @@ private:
     const IntroPage& m_intro;
     QLabel* const m_instructions;
     QListWidget* const m_deviceList;
-    /// Those that can be selected, by their number in the items' data.
+    /// The cameras that can be selected. The data of each list item contains its camera's index.
     std::vector<DeviceManager::Camera> m_cameras;
 };

@@ -4,7 +4,7 @@
 
 #include <QWizard>
 
-/// Lets the person choose the cameras that are to be used, or no longer.
+/// Lets the user choose which cameras to install or uninstall.
 class U3VWizard : public QWizard {
     Q_OBJECT
 public:

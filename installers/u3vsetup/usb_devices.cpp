@@ -13,11 +13,11 @@ std::uint16_t numberAt(const QByteArray& descriptors, int offset) {
     return std::uint8_t(descriptors[offset]) | std::uint8_t(descriptors[offset + 1]) << 8;
 }
 
-/// In any alternate setting of any configuration.
+/// Returns true if the device has a USB3 Vision interface in any alternate setting of any configuration.
 bool hasUsb3VisionInterface(const QByteArray& descriptors) {
     constexpr std::uint8_t interfaceType = 4, miscellaneous = 0xEF, usb3Vision = 0x05;
     constexpr int interfaceLength = 9;
-    // Each begins with its length and its type.
+    // Each descriptor begins with its length and its type.
     for (int start = 0, length; start + 1 < descriptors.size(); start += length) {
         length = std::uint8_t(descriptors[start]);
         if (length < 2 || start + length > descriptors.size())
@@ -56,7 +56,7 @@ std::vector<UsbDevice> findUsbDevices(const Computer& computer) {
             return computer.read(folder + name + '/' + what);
         };
         const QByteArray descriptors = readAttribute("descriptors");
-        // The interfaces of devices lie here, too.
+        // This folder also contains the interfaces of devices, which have no such descriptors.
         if (descriptors.size() < deviceLength)
             continue;
         UsbDevice device;

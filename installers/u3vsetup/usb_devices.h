@@ -5,14 +5,14 @@
 
 #include <vector>
 
-/// What is plugged in, as the kernel tells it.
+/// A USB device that is plugged in, as described by the kernel.
 struct UsbDevice {
     enum class State {
         Ready,
-        /// A USB3 Vision camera that is slower than it could be.
+        /// A USB3 Vision camera on a USB 2 port, where it is slower.
         OnUsb2Port,
         NoCamera,
-        /// No camera, and of USB 1 or 2.
+        /// A USB 1 or USB 2 device that isn't a camera.
         Old,
         Unknown,
     };
@@ -22,11 +22,11 @@ struct UsbDevice {
     UsbModel model;
     QString description;
     State state = State::Unknown;
-    /// Of the kernel, that uses it now; empty: none.
+    /// The kernel driver that currently uses the device; empty if there is none.
     QString driver;
-    /// Whoever may write this file can use the device.
+    /// The device file. Only users who can write to it can use the device.
     QString node;
 };
 
-/// One of each model.
+/// Returns the connected devices, only one for each model.
 std::vector<UsbDevice> findUsbDevices(const Computer& computer);

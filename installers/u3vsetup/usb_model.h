@@ -4,13 +4,13 @@
 
 #include <optional>
 
-/// What all cameras of a model have in common: the numbers of their maker and their kind.
+/// Identifies a camera model by its USB vendor and product numbers.
 struct UsbModel {
     std::uint16_t vendor = 0, product = 0;
 
     auto operator<=>(const UsbModel&) const = default;
 
-    /// "1209:0001", as `lsusb` has it.
+    /// Returns the numbers in the format of `lsusb`, such as "1209:0001".
     QString text() const { return fourDigits(vendor) + ':' + fourDigits(product); }
     static std::optional<UsbModel> fromText(const QString& text);
 

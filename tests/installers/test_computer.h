@@ -22,7 +22,7 @@ public:
 
     QString root() const { return folder.path(); }
 
-    /// Below this folder, with what they contain or where they lead.
+    /// Returns all files below a folder, each with its content, or with its target if it is a link.
     Files files(const QString& below) const {
         Files found;
         for (QDirIterator entry(path(below), QDir::Files | QDir::System | QDir::Hidden,
@@ -42,6 +42,6 @@ public:
     }
 
     QStringList commands;
-    /// Commands with this text fail.
+    /// Commands that contain this text fail.
     QString failure;
 };

@@ -22,7 +22,7 @@ namespace {
 
 const QString receiveBuffer = "/proc/sys/net/core/rmem_max";
 
-/// One that runs systemd, whose `systemctl` links the units below the root folder.
+/// A computer that runs systemd. `systemctl enable` and `disable` change the links below its root folder.
 class SystemdComputer : public TestComputer {
 public:
     SystemdComputer() {
@@ -36,7 +36,7 @@ public:
             Computer::run(program, {"--root=" + root(), arguments[0], arguments.last()});
     }
 
-    /// Returns the exit code.
+    /// Runs the installer and returns its exit code.
     int setUp(const QStringList& arguments, const QString& user = {}) {
         console.str({});
         return NetFilterSetup(*this, {path("/build/netfilter"), user, 100ms}, console).run(arguments);
@@ -80,7 +80,7 @@ TEST(NetFilterSetup, InstallsValidSystemdUnits) {
     SystemdComputer computer;
     ASSERT_EQ(computer.setUp({"/Install"}), 0);
     const QString folder = "/etc/systemd/system/ostrel-netfilter.";
-    // Its program lies below the root folder, too.
+    // The check needs the service's program, which is below the root folder, too.
     const QByteArray service = computer.read(folder + "service");
     computer.write(folder + "service",
                    QByteArray(service).replace("ExecStart=", "ExecStart=" + computer.root().toUtf8()));
@@ -100,7 +100,7 @@ TEST(NetFilterSetup, KeepsALargerReceiveBuffer) {
     EXPECT_THAT(computer.read("/etc/sysctl.d/30-ostrel-cameras.conf").toStdString(),
                 HasSubstr("= 67108864\n"));
 
-    // What somebody has changed since isn't ours to take back.
+    // Uninstalling must not overwrite a value that has been changed since.
     computer.write(receiveBuffer, "1000000\n");
     EXPECT_EQ(computer.setUp({"/Uninstall"}), 0);
     EXPECT_EQ(computer.read(receiveBuffer), "1000000\n");
@@ -125,7 +125,7 @@ TEST(NetFilterSetup, IncreasesTheReceiveBufferEvenWithoutTheService) {
         EXPECT_EQ(computer.installed().size(), 1u);
         EXPECT_EQ(computer.read(receiveBuffer), "33554432");
 
-        // One that works stays.
+        // If an update fails, the working installation must stay.
         SystemdComputer other;
         ASSERT_EQ(other.setUp({"/Install"}), 0);
         const TestComputer::Files before = other.installed();
@@ -161,7 +161,7 @@ TEST(NetFilterSetup, TimesOutIfAnotherSetupHoldsTheLock) {
     char byte;
     ASSERT_EQ(read(ready[0], &byte, 1), 1);
     EXPECT_EQ(computer.setUp({"/Install"}), 1);
-    // Its name, as the system shortens it.
+    // The system shortens the name of the program that holds the lock.
     EXPECT_THAT(computer.console.str(), HasSubstr("test_netfilters currently holds the lock, try later."));
     EXPECT_THAT(computer.installed(), IsEmpty());
     close(end[1]);

@@ -57,7 +57,7 @@ TEST(UsbDevices, AreNotCamerasIfTheirDescriptorsAreDamaged) {
 TEST(InstalledCameras, HaveAUdevRuleAndAListEntryEach) {
     UsbComputer computer;
     computer.plugIn({});
-    // Cameras say what they like.
+    // A camera can have any name.
     computer.plugIn({"../../x;reboot [1]", otherCamera});
     InstalledCameras::install(computer, camera);
     InstalledCameras::install(computer, otherCamera);

@@ -15,7 +15,8 @@ using testing::IsEmpty;
 
 namespace {
 
-/// The wizard over a computer on which the real program makes the changes, as root of a world of its own.
+/// Runs the wizard with a test computer. The real program makes the changes, as root in namespaces of its
+/// own, where the test computer's folders replace /etc and /sys.
 class U3VWizardTest : public testing::Test {
 protected:
     U3VWizardTest() {
@@ -32,7 +33,7 @@ protected:
         asRoot = QStringList{"unshare", "-rm", "sh", root + "/as_root", U3VSETUP};
     }
 
-    /// On its second page.
+    /// Opens the wizard's second page, with the radio button `option` selected on the first.
     void start(const char* option) {
         manager.emplace(computer, asRoot);
         wizard.emplace(*manager);
@@ -47,7 +48,7 @@ protected:
         return texts;
     }
     QListWidget* devices() const { return wizard->findChild<QListWidget*>("m_deviceList"); }
-    /// Those that can be.
+    /// Selects all items that can be selected.
     void selectAll() { devices()->selectAll(); }
     QString end() const { return wizard->findChild<QLabel*>("m_text")->text(); }
 

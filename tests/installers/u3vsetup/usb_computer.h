@@ -5,13 +5,13 @@
 
 #include <QProcess>
 
-/// Can a test be root in a world of its own? It changes nothing of this machine.
+/// Returns true if tests can act as root in namespaces of their own. That doesn't change this computer.
 inline bool canBeRoot() {
     static const bool result = QProcess::execute("unshare", {"-rm", "mount", "--bind", "/etc", "/etc"}) == 0;
     return result;
 }
 
-/// One with USB devices, as the kernel shows them.
+/// A computer with USB devices, in the same files as the kernel's.
 class UsbComputer : public TestComputer {
 public:
     struct Device {
