@@ -69,11 +69,11 @@ GenicamCameraHandle PylonCameraRegistry::connectCamera(const QString& identifier
         opened->Open();
         replaceDevice(opened);
     } catch (const std::exception& problem) {
-        // Nobody else is kept from it.
+        // Release the camera, so that others can use it.
         opened->Close();
         m_openError = problem.what();
     }
-    // The transport has written its own there.
+    // Replace the identifier and the name that the transport has stored there.
     GenicamConfigBlock& config = services().config();
     setConfigText(config.cameraIdentifier, identifier.toStdString());
     setConfigText(config.displayName, displayName(info->GetFriendlyName()).toStdString());

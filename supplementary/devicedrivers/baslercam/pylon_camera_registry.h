@@ -27,17 +27,17 @@ public:
     GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) override;
     GenicamCameraHandle currentCamera() const override;
     QString currentIdentifier(DeviceInformation* deviceInformation = nullptr) const override;
-    /// Why the configured camera isn't there. In the main thread.
+    /// Returns why the configured camera isn't connected. Main thread only.
     DeviceDriver::Problem problem() const;
 
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}
-    /// It is looked for as long as it is missing.
+    /// Does nothing, because the driver searches for a missing camera anyway.
     void forceReconnection(const QString&) override {}
     void settingsDialogCreated(bool created) override;
 
     bool canStartStreaming() const override;
-    /// The host's buffers are filled by the driver.
+    /// Not supported, because the driver fills the host's buffers itself.
     bool prepareRecord(void**, int, int) override { return false; }
     bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
     bool endRecord() override;
@@ -55,11 +55,11 @@ private:
     void onCameraSettingsChanged(const QString& identifier, bool restartsAcquisition, bool isOtherCamera);
 
     const Pylon::CTlFactory m_factory;
-    /// What the camera or its transport said when it wasn't opened. The main thread's own.
+    /// The error from the camera or its transport if the camera couldn't be opened. Main thread only.
     QString m_openError;
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     Pylon::DeviceInfoList m_devices;
     Device m_device;
 };

@@ -23,7 +23,7 @@ void makeContinuous(const GenicamCamera& camera) {
         if (continuous && GenApi::IsWritable(mode.node()))
             mode->SetIntValue(continuous->GetValue());
     } catch (const std::exception&) {
-        // It may have no other mode.
+        // The camera may have no other mode.
     }
 }
 
@@ -100,7 +100,7 @@ bool PylonDriverDevice::checkForNewCameras() {
     if (!findCameras().isEmpty())
         return true;
     const Problem problem = missingCameraProblem();
-    // For the log alone: a box tells the person.
+    // This is only for the log. The exception is shown to the user in a message box.
     host().logMessage(Common::Log::Information, problem.title, problem.text);
     throw Problem{problem.text + '!', "Warning"};
 }
@@ -145,7 +145,7 @@ Common::FrameHandle PylonDriverDevice::recordFrame(bool /*liveOnly*/) {
     return {};
 }
 
-/// For hosts that lend their buffers.
+/// For hosts that provide their own buffers.
 void PylonDriverDevice::prepareRecord(void* const* /*buffers*/, bool liveOnly) {
     const auto info = std::make_unique<StreamingDeviceInfo>();
     format().describe(*info);

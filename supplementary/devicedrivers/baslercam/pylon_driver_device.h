@@ -36,12 +36,12 @@ private:
     DeviceDriver::Problem missingCameraProblem() const override;
     void reportLostFrames(std::uint64_t lostFrames);
 
-    // The page changes them while frames are waited for.
+    // The settings page can change these while the acquisition thread waits for a frame.
     std::atomic<int> m_timeout = PylonDriverConfig().timeout;
     std::atomic<bool> m_discardsPartialFrames = PylonDriverConfig().discardsPartialFrames;
     std::atomic<PylonDriverConfig::Logging> m_logging = PylonDriverConfig().logging;
 
-    // Set before frames come, then the acquisition thread's own.
+    // Set before the first frame arrives. Then only used on the acquisition thread.
     CameraClock m_clock;
     int m_bufferIndex = 0;
     std::uint64_t m_reportedLostFrames = 0;

@@ -17,7 +17,8 @@ void Device::restoreConfig(const void* block) noexcept {
         setConfig(block);
         clearProblem();
     } catch (...) {
-        // No box: at the program's start there may be many such cameras, and no window yet.
+        // Don't show a message box: when the program starts, there may be many such cameras, and no window
+        // yet.
         reportException(ReportStyle::LogMessage);
     }
 }
@@ -64,7 +65,7 @@ void Device::reportException(ReportStyle style) noexcept {
         else
             m_host.reportProblem(problem);
     } catch (...) {
-        // There is no memory for a text.
+        // Out of memory while building the message: nothing more can be reported.
     }
 }
 
@@ -76,7 +77,7 @@ using namespace DeviceDriver;
 
 namespace {
 
-/// Texts that the host receives have this much room.
+/// Size of the host's buffers for texts, in characters.
 constexpr std::size_t textCapacity = 256;
 
 } // namespace
@@ -141,7 +142,7 @@ Q_DECL_EXPORT int sdSetConfig(void* driver, const void* block) {
 Q_DECL_EXPORT int sdShowDialog(void* driver, void* parentWindow, StreamingDeviceInfo* info) {
     return callDevice<Device>(driver, ReportStyle::Dialog, [&](Device& device) {
         device.clearProblem();
-        // Without a window of its own, a dialog may lie behind those of the host.
+        // Without a parent window, the dialog could appear behind the windows of the host.
         QWidget* const parent =
             parentWindow ? static_cast<QWidget*>(parentWindow) : QApplication::activeWindow();
         return device.showDialog(parent, *info);

@@ -9,8 +9,10 @@
 
 namespace DeviceDriver {
 
-/// How the user learns of an exception: the host asks for the error text, or gets a message for
-/// its log and status bar, or a box opens, as the user has just asked for something.
+/// How the user learns about an exception:
+/// - `ErrorText`: the host reads the text with `qvGetErrorString`.
+/// - `LogMessage`: the host shows the text in its log and status bar.
+/// - `Dialog`: a message box opens, because the user has just requested something that failed.
 enum class ReportStyle { ErrorText, LogMessage, Dialog };
 
 /// One open camera. A driver derives its camera class from `Device` and from the interfaces in this folder
@@ -32,36 +34,40 @@ public:
     Device& operator=(const Device&) = delete;
     virtual ~Device() noexcept(false);
 
-    /// The settings, in a block of `StreamingDeviceInfo::configSize` bytes that the host stores.
+    /// Writes the settings to `block`, which the host stores. The block has `StreamingDeviceInfo::configSize`
+    /// bytes.
     virtual void getConfig(void* block) const = 0;
-    /// Takes them over even when it throws, for the user to mend.
+    /// Applies settings from `getConfig`. Throws if they can't be used, but keeps them, so that the user can
+    /// correct them.
     virtual void setConfig(const void* block) = 0;
-    /// As the host hands them over: a problem is told, and nothing thrown.
+    /// Calls `setConfig` with settings stored by the host. Reports exceptions instead of throwing them.
     void restoreConfig(const void* block) noexcept;
 
-    /// Describes the format in `info` when anything was changed. Answers as `sdShowDialog`.
+    /// Shows the settings dialog. Writes the format to `info` if anything was changed. Returns the result of
+    /// `sdShowDialog`.
     virtual int showDialog(QWidget* parent, StreamingDeviceInfo& info) = 0;
-    /// For hosts that show the settings once more with each recording.
+    /// For hosts that show the settings again for each recording.
     virtual int showSceneSettingsDialog(QWidget*) { return 1; }
     virtual int flags() const { return 0; }
 
-    /// From any thread: ends the wait for a frame, and is told again while that lasts. `isStopped`
-    /// is true already.
+    /// Ends the wait for a frame. `isStopped` already returns true when this is called. The host calls this
+    /// again until the wait has ended. Called on any thread.
     virtual void stop() = 0;
-    /// From any thread: the other notifications.
+    /// Receives all notifications except `Stop`. Called on any thread.
     virtual void notify(Notification) {}
     virtual void endRecord() {}
 
     const Host& host() const { return m_host; }
-    /// From the host's stop until the camera is prepared again.
+    /// Returns true from the host's request to stop until the camera is prepared again.
     const std::atomic<bool>& isStopped() const { return m_isStopped; }
-    /// Why there is no frame, as the host asks for it.
+    /// Returns the latest error, which the host shows if there are no frames.
     std::string errorText() const;
     void setError(const std::string& text);
 
     // For the exported functions
 
-    /// The exception being handled; the same problem is told once, until it is forgotten.
+    /// Reports the exception that is being handled. The same message or dialog isn't repeated until
+    /// `clearProblem` is called or another problem is reported.
     void reportException(ReportStyle style) noexcept;
     void clearProblem();
     void beginPreparing();
@@ -72,29 +78,31 @@ private:
     std::atomic<bool> m_isStopped = false;
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     std::string m_error;
     std::string m_reportedProblem;
 };
 
-/// What `sdOpen` is given besides its host.
+/// The arguments of `sdOpen`, except for the host.
 struct OpenParameters {
-    /// The camera type that the user chose, as the driver's .inf names it.
+    /// The camera type selected by the user, as named in the driver's .inf file.
     std::string model;
-    /// Null for a new camera, which the user sets up.
+    /// The stored settings; null for a new camera, which the user sets up first.
     const void* config;
     QWidget* parent;
-    /// Receives the format.
+    /// Receives the format of the frames.
     StreamingDeviceInfo& info;
-    /// Receive the settings of the older conversion modules that `info` names; of `textBufferSize` bytes.
+    /// Buffers of `textBufferSize` bytes. They receive the settings for the older conversion modules that are
+    /// named in `info`.
     char16_t* legacyConversionSettings[2];
 };
 
-// Each driver defines these two.
+// Each driver defines the following two.
 
-/// The name that hosts show.
+/// The driver's name, as shown by hosts.
 extern const char* const label;
-/// Null when the user cancelled. A stored camera that is missing opens all the same.
+/// Opens a camera. Returns null if the user canceled the setup of a new one. A stored camera is opened even
+/// if it isn't connected.
 std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters);
 
 } // namespace DeviceDriver

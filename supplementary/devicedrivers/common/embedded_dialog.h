@@ -4,13 +4,13 @@ class QWidget;
 
 namespace DeviceDriver {
 
-/// For a camera with settings that the host shows in its own window.
+/// Interface for cameras with settings that the host shows in its own window.
 class EmbeddedDialog {
 public:
     virtual ~EmbeddedDialog() noexcept(false);
 
-    /// For the host's window, which may delete it; the camera deletes what is left. Null when there
-    /// is none. `recreate` asks for a new one.
+    /// Returns the settings widget for the host's window, or null if there is none. If `recreate` is true,
+    /// creates a new widget. The host's window may delete the widget; otherwise the camera does.
     virtual QWidget* embedDialog(bool recreate) = 0;
 };
 

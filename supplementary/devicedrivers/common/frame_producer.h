@@ -4,16 +4,16 @@
 
 namespace DeviceDriver {
 
-/// For a camera that makes its frames itself, which spares the host a copy of each. A new
-/// `Common::Buffer` for each frame costs nothing: its storage is recycled.
+/// Interface for cameras that create their frames themselves, which saves the host from copying each frame.
+/// Creating a new `Common::Buffer` for each frame is cheap, because its memory is recycled.
 class FrameProducer {
 public:
     virtual ~FrameProducer() noexcept(false);
 
-    /// Throws when there won't be frames of this type.
+    /// Prepares the camera to deliver frames of `dataType`. Throws if it can't.
     virtual void prepareRecord(const Common::DataTypeHandle& dataType, bool liveOnly) = 0;
-    /// Waits for the next frame, which the host stamps when it has no time; empty when none came,
-    /// and as soon as the camera is stopped.
+    /// Waits for the next frame. Returns null if there is none, and as soon as the camera is stopped. If the
+    /// frame has no timestamp, the host sets one.
     virtual Common::FrameHandle recordFrame(bool liveOnly) = 0;
 };
 

@@ -6,14 +6,14 @@
 
 namespace DeviceDriver {
 
-/// For a camera that answers requests of its own, which filters and windows pass through the host.
+/// Interface for cameras with special requests, which filters and windows send through the host.
 class GeneralControl {
 public:
     using Arguments = std::array<Argument, 8>;
 
     virtual ~GeneralControl() noexcept(false);
 
-    /// From any thread; 0 for an unknown request.
+    /// Returns the result of the request, or 0 if it is unknown. Called on any thread.
     virtual int generalControl(int request, const Arguments& arguments) = 0;
 };
 

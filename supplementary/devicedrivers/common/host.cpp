@@ -10,9 +10,9 @@ namespace DeviceDriver {
 
 namespace {
 
-/// As long as the longest path that the host gives.
+/// Size of buffers for texts from the host, in characters. The host's longest texts are paths.
 constexpr std::size_t textCapacity = 260;
-/// Version of the interface from which on the source may be changed.
+/// Version of the host's interface that allows drivers to change a camera's source.
 constexpr int sourceChangeVersion = 4;
 
 } // namespace
@@ -74,7 +74,7 @@ void Host::showProblem(const Problem& problem, QWidget* parent) const {
     QMessageBox box(QMessageBox::Critical, QString::fromStdString(problem.title),
                     QString::fromStdString(problem.text), QMessageBox::Ok,
                     parent ? parent : QApplication::activeWindow());
-    // File names may look like markup.
+    // File names may look like HTML.
     box.setTextFormat(Qt::PlainText);
     box.exec();
 }

@@ -17,22 +17,24 @@ class Host {
 public:
     Host(HostHandle handle, HostCallback callback) : m_handle(handle), m_callback(callback) {}
 
-    /// Empty when the host gives none.
+    /// Returns an empty string if the host doesn't provide a name.
     std::string cameraName() const;
-    /// No other open camera has it; -1 when the host gives none.
+    /// Returns the camera's number, which no other open camera has, or -1 if the host doesn't provide one.
     int cameraNumber() const;
     std::string programFolder() const;
     bool allowsSourceChange() const;
-    /// Whether the program's limit leaves memory for more frames.
+    /// Returns true if the program's memory limit allows more frames.
     bool hasMemoryForFrames() const;
-    /// In 100-ns ticks, by the program's clock.
+    /// Returns the time of the program's clock, in ticks of 100 ns.
     std::uint64_t currentTime() const;
-    /// An older host: it converts frames by the modules that a new camera's description names.
+    /// Returns true for older hosts. They convert frames with the modules named in a new camera's
+    /// description.
     bool needsConversionEntries() const;
 
-    /// Hands over a changed configuration, with the format unless that stays. The host asks for
-    /// a new embedded widget when told so, and arms a live camera anew before this returns;
-    /// false when it refuses. From the main thread.
+    /// Passes changed settings to the host, together with the new format, or null if the format stays the
+    /// same. With `renewWidget`, the host also requests a new embedded widget. If the camera is live, the
+    /// host restarts it before this function returns. Returns false if the host rejects the change. Main
+    /// thread only.
     template <typename Config>
     bool notifyConfigChanged(const Config& config, const StreamingDeviceInfo* info,
                              bool renewWidget = false) const {
@@ -43,11 +45,11 @@ public:
                            renewWidget);
     }
 
-    /// In the program's log and status bar.
+    /// Shows a message in the program's log and status bar.
     void logMessage(Common::Log::Level level, const std::string& title, const std::string& text) const;
-    /// There too, as an error of this camera.
+    /// Shows an error of this camera in the program's log and status bar.
     void reportProblem(const Problem& problem) const;
-    /// In a message box where there is a screen, else told.
+    /// Shows an error in a message box, or calls `reportProblem` if dialogs can't be shown.
     void showProblem(const Problem& problem, QWidget* parent = nullptr) const;
 
 private:

@@ -5,22 +5,25 @@
 
 namespace DeviceDriver {
 
-/// For a camera that writes into buffers of its host's, each as large as its frames.
+/// Interface for cameras that write their frames into buffers provided by the host. Each buffer has the size
+/// of one frame.
 class HostBufferFiller {
 public:
     struct FilledBuffer {
         int bufferIndex;
-        /// 0: the host stamps the frame.
+        /// 0 if the host should set the time of the frame.
         std::uint64_t timestamp = 0;
     };
 
     virtual ~HostBufferFiller() noexcept(false);
 
-    /// A filled one is left alone until the next call for a frame returns.
+    /// Returns the number of buffers. The default is two, because a filled buffer must stay unchanged until
+    /// the next call to `recordFrame` returns.
     virtual int bufferCount() const { return 2; }
-    /// For frames as last described; throws when there won't be any.
+    /// Prepares the camera to deliver frames in the format last described to the host. Throws if it can't.
     virtual void prepareRecord(void* const* buffers, bool liveOnly) = 0;
-    /// Waits for the next frame; empty when none came, and as soon as the camera is stopped.
+    /// Waits for the next frame. Returns an empty result if there is none, and as soon as the camera is
+    /// stopped.
     virtual std::optional<FilledBuffer> recordFrame(void* const* buffers, bool liveOnly) = 0;
 };
 

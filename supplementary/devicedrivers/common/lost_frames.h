@@ -7,16 +7,16 @@
 
 namespace DeviceDriver {
 
-// What the user reads of frames that a recording misses
+// Messages about frames that are missing in a recording
 
-/// At the first one.
+/// Reported when the first frame is lost.
 inline Problem firstFrameLostProblem() {
     return {"At least one frame was dropped during acquisition.  The total frame drops will be logged at the "
             "end of acquisition.",
             "Frame dropped during acquisition."};
 }
 
-/// At the end.
+/// Reported at the end of the recording.
 inline Problem totalFramesLostProblem(std::uint64_t count, const std::string& reason) {
     return {"Dropped " + std::to_string(count) + " frames. " + reason, "Frame drops during acquisition."};
 }

@@ -4,14 +4,14 @@
 
 namespace DeviceDriver {
 
-/// Why something can't be done, as the user reads it. What a driver throws reaches the user,
-/// whatever its type; this one brings a title.
+/// An error message for the user. Drivers may throw exceptions of any type, and the user sees their text, but
+/// only this type has a title.
 struct Problem {
     std::string text;
     std::string title = "Error";
 };
 
-/// The exception being handled.
+/// Converts the exception that is being handled.
 Problem problemFromException();
 
 } // namespace DeviceDriver

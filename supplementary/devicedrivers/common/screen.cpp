@@ -18,7 +18,7 @@ void ensureApplication() {
     static char name[] = "driver";
     static char* arguments[] = {name, nullptr};
     static int count = 1;
-    // Without a screen a QApplication would end the process.
+    // Without a screen, creating a `QApplication` would terminate the process.
     const char* const screens[] = {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"};
     const bool isThere = std::any_of(std::begin(screens), std::end(screens), [](const char* variable) {
         return !qEnvironmentVariableIsEmpty(variable);

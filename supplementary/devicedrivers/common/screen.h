@@ -2,10 +2,10 @@
 
 namespace DeviceDriver {
 
-/// Whether dialogs can be shown: a program with a screen calls from its main thread.
+/// Returns true if dialogs can be shown, which requires a screen and the main thread.
 bool canShowDialogs();
 
-/// Makes Qt's application in a host that has none. It lasts as long as the process.
+/// Creates Qt's application object if the host has none. It exists until the process ends.
 void ensureApplication();
 
 } // namespace DeviceDriver

@@ -16,7 +16,8 @@ public:
     /// while the source isn't being changed. Called on the acquisition thread.
     template <typename IsReady>
     bool tryBeginFetch(IsReady isReady) {
-        // A change may last for seconds, and the host may want to stop meanwhile.
+        // Don't wait longer: a change can take seconds, and the host may want to stop the camera in the
+        // meantime.
         constexpr std::chrono::milliseconds timeout{100};
         std::unique_lock lock(m_mutex);
         m_isFetching = m_changed.wait_for(lock, timeout, [&] { return m_activeChanges == 0 && isReady(); });
@@ -61,7 +62,7 @@ public:
 private:
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     int m_activeChanges = 0;
     bool m_isFetching = false;
 };

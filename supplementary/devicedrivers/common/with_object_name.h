@@ -5,7 +5,7 @@
 
 namespace DeviceDriver {
 
-/// Controls of dialogs are named by their numbers.
+/// Names a dialog's control after its number, and returns the control.
 template <typename Control>
 Control* withObjectName(int identifier, Control* control) {
     control->setObjectName(QString::number(identifier));

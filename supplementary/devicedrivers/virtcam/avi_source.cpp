@@ -18,7 +18,7 @@ using DeviceDriver::Problem;
 
 namespace {
 
-/// Larger pictures are damage, and would take the memory of the whole machine.
+/// Files with larger pictures are damaged, and decoding them could use up the computer's memory.
 constexpr std::int64_t maxPixels = 1 << 28;
 
 [[noreturn]] void raiseOpenError(const std::string& path, int result) {
@@ -64,12 +64,12 @@ struct AviSource::Impl {
     AvPointer<AVCodecContext> decoder;
     AvPointer<AVPacket> packet{checkAllocated(av_packet_alloc())};
     AvPointer<AVFrame> received{checkAllocated(av_frame_alloc())};
-    /// The latest whole picture.
+    /// The latest decoded picture.
     AvPointer<AVFrame> decoded{checkAllocated(av_frame_alloc())};
     AvPointer<AVFrame> converted{checkAllocated(av_frame_alloc())};
-    /// Index of the next packet's frame, if none is missing before it.
+    /// Frame index of the next packet, unless frames are missing before it.
     std::int64_t nextFrameIndex = 0;
-    /// How often the last picture is still to be repeated, where the file has no picture of its own.
+    /// How many more times to repeat the latest picture, to replace pictures that are missing in the file.
     std::int64_t repeatsLeft = 0;
     bool isAtEnd = false;
     const std::atomic<bool>* stop = nullptr;
@@ -84,7 +84,8 @@ struct AviSource::Impl {
     std::optional<Picture> picture();
 };
 
-/// A usual read ends by itself, and loses nothing; gigabytes of damage may lie before the next picture.
+/// Returns true if the camera was stopped and `next` has taken more than 100 ms. Shorter reads may finish, so
+/// that no picture is lost. But a damaged file can have gigabytes of garbage before the next picture.
 bool AviSource::Impl::isInterrupted() const {
     return stop && *stop && std::chrono::steady_clock::now() - readingSince > std::chrono::milliseconds(100);
 }
@@ -93,7 +94,7 @@ void AviSource::Impl::open(const std::string& path) {
     AVFormatContext* context = checkAllocated(avformat_alloc_context());
     context->interrupt_callback = {
         [](void* self) -> int { return static_cast<const Impl*>(self)->isInterrupted(); }, this};
-    // Nothing but this very file, whatever its name or content looks like.
+    // Open only this local file, even if its name or content refers to something else.
     AVDictionary* options = nullptr;
     av_dict_set(&options, "protocol_whitelist", "file", 0);
     const int result =
@@ -130,13 +131,14 @@ void AviSource::Impl::openDecoder(const std::string& path) {
         raiseMissingCodec(stream->codecpar->codec_tag);
 }
 
-/// Reads the video's next packet, and counts the missing frames before it. False at the end.
+/// Reads the next packet of the video, and counts the missing frames before it. Returns false at the end of
+/// the file.
 bool AviSource::Impl::readPacket() {
     do {
         av_packet_unref(packet.get());
         if (av_read_frame(file.get(), packet.get()) < 0)
             return false;
-        // An empty one would end the decoder's work.
+        // Skip empty packets, because the decoder would take them for the end of the video.
     } while (packet->stream_index != stream->index || packet->size == 0);
     const std::int64_t frameIndex = std::max(nextFrameIndex, packet->dts);
     repeatsLeft = frameIndex - nextFrameIndex;
@@ -215,7 +217,8 @@ std::optional<AviSource::Picture> AviSource::next(const std::atomic<bool>& stop)
             return {};
         if (impl.packet->size == 0) {
             if (!impl.readPacket())
-                // What the decoder still holds comes first.
+                // At the end of the file, the decoder may still hold some pictures. This makes it return
+                // them.
                 avcodec_send_packet(impl.decoder.get(), nullptr);
             continue;
         }

@@ -9,21 +9,21 @@
 
 namespace VirtualCamera {
 
-/// The video of an AVI file, picture by picture. For one thread at a time.
+/// Reads the video of an AVI file, picture by picture. Must not be used by several threads at the same time.
 class AviSource {
 public:
-    /// Valid until the next one is asked for.
+    /// Valid until the next call to `next`.
     struct Picture {
         const std::uint8_t* topRow;
         std::ptrdiff_t stride;
         int width;
         int height;
-        /// Null: pixels of blue, green and red bytes. Else a pixel is an index of one byte
-        /// into these 256 colours, 0xRRGGBB each.
+        /// If null, each pixel has a blue, a green and a red byte. Otherwise, each pixel is a byte, the index
+        /// of one of these 256 colors of the form 0xRRGGBB.
         const std::uint32_t* palette;
     };
 
-    /// Throws a `Problem` when the file can't be played.
+    /// Throws a `Problem` if the file can't be played.
     explicit AviSource(const std::string& path);
     AviSource(const AviSource&) = delete;
     AviSource& operator=(const AviSource&) = delete;
@@ -31,14 +31,14 @@ public:
 
     int width() const;
     int height() const;
-    /// Pictures a second, 0 when the file doesn't tell.
+    /// Returns the number of pictures per second, or 0 if the file doesn't specify it.
     double rate() const;
 
-    /// Where the file has left pictures out, the latest one again. Empty at the end, for a damaged
-    /// picture, which is then passed over, and when `stop` becomes true.
+    /// Returns the next picture, or the previous one again where pictures are missing in the file. Returns an
+    /// empty result at the end, for a damaged picture, which is then skipped, and when `stop` becomes true.
     std::optional<Picture> next(const std::atomic<bool>& stop);
     bool isAtEnd() const;
-    /// To the first picture.
+    /// Returns to the first picture.
     void rewind();
 
 private:

@@ -6,34 +6,35 @@
 
 namespace VirtualCamera {
 
-/// A camera's settings as the host stores them: little-endian, of fixed layout.
+/// A camera's settings, as stored by the host: little-endian, with a fixed layout.
 struct CameraConfig {
     char16_t path[260];
-    /// Index into `pixelFormatNames`.
+    /// Index of the pixel format; see `pixelFormatName`.
     std::int32_t pixelFormat;
     std::int32_t useFileRate;
-    /// Pictures a second.
+    /// Pictures per second if `useFileRate` is 0.
     std::int32_t frameRate;
-    // The layout of the two formats that have none of their own.
+    // The pixel layout for `RgbOfAnyLayout` and `GrayOfAnyDepth`.
     std::int32_t bytesPerPixel;
     std::int32_t redBits, greenBits, blueBits;
     std::int32_t redStart, greenStart, blueStart;
     std::int32_t grayBits;
 
     std::string clip() const;
-    /// False, leaving the old one, for a path that is too long.
+    /// Returns false and keeps the previous path if `path` is too long.
     bool setClip(const std::string& path);
 };
 static_assert(sizeof(CameraConfig) == 564);
 static_assert(offsetof(CameraConfig, bytesPerPixel) == 532 && offsetof(CameraConfig, grayBits) == 560);
 
-// What new cameras start with lies in a file that all cameras share.
+// The settings for new cameras are stored in a file that all virtual cameras share.
 
 CameraConfig defaultConfig(const std::string& programFolder);
-/// The program's own film moves with its folder. Any other one may be on a drive that comes back.
+/// Corrects the path of the program's test clip if the program's folder was moved. The paths of other clips
+/// stay as they are, because a missing clip may be on a drive that is only disconnected.
 void findOwnClip(CameraConfig& config, const std::string& programFolder);
 void saveDefaults(const CameraConfig& config);
-/// Where the search for a clip begins.
+/// Returns the folder where the user starts browsing for a clip.
 std::string clipFolder();
 void saveClipFolder(const std::string& folder);
 

@@ -11,7 +11,7 @@ namespace {
 
 using Channels = PictureWriter::Channels;
 
-// Source pixels are blue, green and red bytes.
+// Source pixels consist of a blue, a green and a red byte.
 
 int grayOf(const std::uint8_t* pixel) {
     return (pixel[0] + pixel[1] + pixel[2]) / 3;
@@ -19,7 +19,7 @@ int grayOf(const std::uint8_t* pixel) {
 
 PictureWriter::ChannelBits channelBits(PixelFormat::Channel channel) {
     PictureWriter::ChannelBits all{};
-    if (channel.bits == 0) // may begin behind the last bit
+    if (channel.bits == 0) // `start` may be after the last bit
         return all;
     for (std::uint64_t value = 0; value < all.size(); ++value) {
         const std::uint64_t scaled = channel.bits < 8 ? value >> (8 - channel.bits) : value;
@@ -50,27 +50,28 @@ void writePixels(const Channels& channels, const std::uint8_t* from, int width, 
 
 using WritePixels = decltype(&writePixels<1, true>);
 
-/// One for each number of bytes, from 1 on.
+/// The functions for pixels of 1, 2, 3 and more bytes.
 template <bool isGray>
 constexpr auto pixelWriters = []<std::size_t... bytes>(std::index_sequence<bytes...>) {
     return std::array<WritePixels, sizeof...(bytes)>{&writePixels<bytes + 1, isGray>...};
 }
 (std::make_index_sequence<maxBytesPerPixel>());
 
-/// Green and blue, then red and green.
+/// Writes a row of a Bayer mosaic: green and blue in even rows, red and green in odd rows.
 void writeMosaic(const std::uint8_t* from, int width, int y, std::uint8_t* to) {
     const int even = y % 2 ? 2 : 1;
     for (int x = 0; x < width; ++x)
         to[x] = from[3 * x + (x % 2 ? even - 1 : even)];
 }
 
-/// Luma, then one of the colour differences, both of the pixel's own colour and in video range, as a
-/// frame of analog YUV has them. With 16 bits behind the point.
+/// Writes the luma of each pixel, followed by one of its two color differences, in turn. As in frames from
+/// analog YUV video, all values are in video range, and the color differences aren't averaged over
+/// neighboring pixels. Calculates with 16 fractional bits.
 void writeYuv(const std::uint8_t* from, int width, std::uint8_t* to) {
     constexpr double one = 65536 * 219 / 255.;
     constexpr auto weight = [](double factor) { return int(factor * one + (factor < 0 ? -0.5 : 0.5)); };
     constexpr double redPart = 0.299, greenPart = 0.587, bluePart = 0.114;
-    constexpr double u = 1 / 2.032, v = 1 / 1.140; // of B - Y and R - Y
+    constexpr double u = 1 / 2.032, v = 1 / 1.140; // for B - Y and R - Y
     constexpr int luma[] = {weight(bluePart), weight(greenPart), weight(redPart)};
     constexpr int chroma[][3] = {
         {weight(u * (1 - bluePart)), weight(-u * greenPart), weight(-u * redPart)},
@@ -111,7 +112,7 @@ void PictureWriter::write(const AviSource::Picture& picture, std::uint8_t* frame
     for (std::size_t i = 0; i < colors.size(); ++i) {
         for (int channel = 0; channel < 3; ++channel)
             colors[i][channel] = picture.palette[i] >> 8 * channel;
-        // No mosaic of indexed colours.
+        // With indexed colors, the mosaic is gray.
         if (m_format.pixels.videoFormat == Common::VideoFormat::BayerGbrg)
             colors[i].fill(grayOf(colors[i].data()));
     }
@@ -132,7 +133,7 @@ void PictureWriter::writeRow(const std::uint8_t* pixels, int width, int y, std::
         return writeYuv(pixels, width, row);
 
     const bool isGray = format.model == StreamingDeviceInfo::Monochrome;
-    // Most cameras want the pixels as they are, or gray bytes.
+    // These are the most frequent formats: gray bytes, and the pixels of the source without changes.
     const PixelFormat::Channel lowest{8, 0}, middle{8, 8}, highest{8, 16};
     if (isGray && format.bytesPerPixel == 1 && format.bitDepth == 8)
         return writeGray(pixels, width, row);
@@ -141,7 +142,7 @@ void PictureWriter::writeRow(const std::uint8_t* pixels, int width, int y, std::
         std::memcpy(row, pixels, 3 * std::size_t(width));
         return;
     }
-    // The fourth byte of plain 32-bit colours belongs to nobody.
+    // Don't write the unused fourth byte of 32-bit pixels with 8-bit channels.
     const auto isLowByte = [](PixelFormat::Channel channel) {
         return channel.bits == 8 && channel.start <= 16;
     };

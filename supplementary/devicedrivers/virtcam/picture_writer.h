@@ -8,17 +8,18 @@
 
 namespace VirtualCamera {
 
-/// Writes a file's pictures as a camera of one frame format delivers them.
+/// Converts the pictures of a file to the frame format of a camera.
 class PictureWriter {
 public:
     explicit PictureWriter(const FrameFormat& format);
 
-    /// What lies outside the picture, or between the channels of 32-bit pixels, stays as it was.
+    /// Writes `picture` to `frame`. Pixels outside the picture stay unchanged, and so does the unused byte of
+    /// 32-bit pixels.
     void write(const AviSource::Picture& picture, std::uint8_t* frame) const;
 
-    /// The bits of a whole pixel, lowest first.
+    /// The bits of one pixel, lowest word first.
     using PixelBits = std::array<std::uint64_t, maxBytesPerPixel / 8>;
-    /// What each value of an 8-bit channel adds to the pixel.
+    /// The bits of the pixel for each value of an 8-bit channel.
     using ChannelBits = std::array<PixelBits, 256>;
     struct Channels {
         ChannelBits blue, green, red, gray;

@@ -10,12 +10,12 @@
 namespace VirtualCamera {
 
 inline constexpr int maxBytesPerPixel = 24;
-/// "24-bit RGB".
+/// The index of "24-bit RGB".
 inline constexpr int defaultPixelFormat = 2;
 
-/// How a camera's pixels lie in memory, lowest byte first.
+/// The layout of a camera's pixels in memory, lowest byte first.
 struct PixelFormat {
-    /// Counted from bit 0 of the pixel.
+    /// The bits of one color. `start` is counted from bit 0 of the pixel.
     struct Channel {
         int bits = 0;
         int start = 0;
@@ -26,26 +26,26 @@ struct PixelFormat {
     StreamingDeviceInfo::ColorModel model;
     int bytesPerPixel;
     Channel red, green, blue;
-    /// Bits of gray, or what the host calls the depth of a `videoFormat`; else 0.
+    /// Number of bits of a gray pixel, or the bit depth that the host expects for `videoFormat`; otherwise 0.
     int bitDepth = 0;
-    /// Where the host can't tell it from the rest.
+    /// Only set if the host can't derive the format from the other members.
     std::optional<Common::VideoFormat> videoFormat;
 
     bool operator==(const PixelFormat&) const = default;
 };
 
-/// In the order of `CameraConfig::pixelFormat`.
+/// Pixel formats have the numbers of `CameraConfig::pixelFormat`.
 constexpr int pixelFormatCount = 14;
 enum : int { RgbOfAnyLayout = 12, GrayOfAnyDepth = 13 };
 const char* pixelFormatName(int index);
 
-/// An unknown index stands for the default.
+/// Returns the default format if the index is unknown.
 PixelFormat pixelFormatOf(const CameraConfig& config);
-/// Whether the channels lie inside a pixel of a size that we can make, and gray has no more bytes than
-/// it needs.
+/// Returns true if the size of the pixels is supported, the channels fit into a pixel, and gray pixels have
+/// no more bytes than necessary.
 bool isPossible(const PixelFormat& format);
 
-/// The pictures that a camera delivers.
+/// The format of the frames that a camera delivers.
 struct FrameFormat {
     PixelFormat pixels;
     std::uint32_t width = 0;

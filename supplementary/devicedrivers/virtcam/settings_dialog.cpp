@@ -145,7 +145,9 @@ void SettingsDialog::enableFields() {
     }
 }
 
-/// Two formats share a number that suits only one of them, and nothing shows more than 16 bits of gray.
+/// Suggests valid numbers if those entered don't suit the selected pixel format. This is necessary because
+/// "RGB XYZ" and "N-bit Grayscale" share the field for bytes per pixel, and because more than 16 bits of gray
+/// can't be displayed.
 void SettingsDialog::proposeLayout() {
     const CameraConfig entered = enteredConfig();
     const bool isGray = entered.pixelFormat == GrayOfAnyDepth;

@@ -14,18 +14,18 @@ class QRadioButton;
 
 namespace VirtualCamera {
 
-/// Shows a camera's settings for change, or for reading only.
+/// Shows a camera's settings. If `readOnly` is true, they can't be changed.
 class SettingsDialog : public QDialog {
 public:
     SettingsDialog(const DeviceDriver::Host& host, const CameraConfig& config, bool readOnly,
                    QWidget* parent);
 
-    /// Receives the changed settings; the dialog stays open when it answers false.
+    /// `use` receives the changed settings. If it returns false, the dialog stays open.
     void onAccept(std::function<bool(const CameraConfig&)> use) { m_use = std::move(use); }
     void accept() override;
 
 private:
-    /// A number of the configuration with its field, in use with some pixel formats only.
+    /// A number in the configuration, with its input field and the pixel formats that use it.
     struct NumberField {
         std::int32_t CameraConfig::*number;
         QLineEdit* edit;

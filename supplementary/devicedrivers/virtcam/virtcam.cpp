@@ -5,7 +5,7 @@ namespace DeviceDriver {
 
 namespace {
 
-/// Names the host the filter that makes colours of the mosaic.
+/// Names the conversion filter that the host should use to restore the colors of a Bayer mosaic.
 void describeMosaic(const std::string& programFolder, const OpenParameters& parameters) {
     const std::string module = programFolder + "/ConversionFilters/MosaicFilter.dll";
     Common::toWide(module.c_str(), parameters.info.entry2Module, std::size(parameters.info.entry2Module));

@@ -65,7 +65,8 @@ CameraConfig Camera::config() const {
 }
 
 void Camera::use(const CameraConfig& config, std::shared_ptr<Source> source) {
-    // The old one is closed outside the lock.
+    // After the swap, the parameter `source` holds the previous file. It is closed after the lock is
+    // released.
     const std::lock_guard lock(m_mutex);
     m_config = config;
     m_source.swap(source);
@@ -87,7 +88,7 @@ void Camera::setConfig(const void* block) {
     try {
         source = open(config);
     } catch (...) {
-        // `prepareRecord` tells it to whoever wants pictures: once is enough.
+        // `prepareRecord` will report the error when frames are needed. Don't report it twice.
     }
     use(config, std::move(source));
     notifyFormatChanged();
@@ -101,7 +102,7 @@ bool Camera::setUp(QWidget* parent) {
 }
 
 bool Camera::runSettingsDialog(QWidget* parent, bool readOnly) {
-    // Without a screen nobody accepts.
+    // Without a screen, the user can't accept the settings.
     if (!DeviceDriver::canShowDialogs())
         return false;
     SettingsDialog dialog(host(), config(), readOnly || !host().allowsSourceChange(), parent);
@@ -144,7 +145,7 @@ void Camera::describe(StreamingDeviceInfo& info) {
     m_describedFormat->describe(info);
 }
 
-/// Whether the host was told another one last.
+/// Returns true if the format differs from the one last described to the host.
 bool Camera::hasNewFormat() const {
     const std::lock_guard lock(m_mutex);
     return m_describedFormat && m_describedFormat != format();
@@ -163,7 +164,7 @@ void Camera::notifyFormatChanged() {
     lock.unlock();
     const auto info = std::make_unique<StreamingDeviceInfo>();
     info->size = StreamingDeviceInfo::blockSize;
-    // Before the host knows: it may prepare for the new frames at once.
+    // Do this before notifying the host, because the host may prepare for the new frames immediately.
     describe(*info);
     if (host().notifyConfigChanged(config(), info.get()))
         return;
@@ -175,7 +176,7 @@ void Camera::notifyFormatChanged() {
 
 void Camera::prepareRecord(void* const*, bool) {
     if (!hasSource()) {
-        // Says what is wrong, unless the file is back.
+        // Try to open the file again. If that fails, `open` throws the reason.
         const CameraConfig current = config();
         use(current, open(current));
         if (hasNewFormat()) {
@@ -185,7 +186,7 @@ void Camera::prepareRecord(void* const*, bool) {
     }
     const std::lock_guard lock(m_mutex);
     m_preparedFormat = m_describedFormat;
-    // Nobody has missed the frames since the last recording.
+    // Don't catch up on the frames since the last recording.
     m_lastFrameTime = now();
 }
 
@@ -209,8 +210,8 @@ std::optional<Camera::FilledBuffer> Camera::recordFrame(void* const* buffers, bo
     return {};
 }
 
-/// Frames keep their distance from the moment when the camera was armed: whoever comes late gets
-/// frames at once until that is made up for.
+/// Waits until the next frame is due. Frames are due at regular intervals from the moment the camera was
+/// prepared, so a host that was delayed gets frames immediately until it has caught up.
 void Camera::waitForFrameTime(std::unique_lock<std::mutex>& lock) {
     const auto nextFrameTime = [this] {
         return std::chrono::time_point_cast<std::chrono::milliseconds>(m_lastFrameTime + m_source->period);
@@ -221,7 +222,7 @@ void Camera::waitForFrameTime(std::unique_lock<std::mutex>& lock) {
         m_lastFrameTime = nextFrameTime();
 }
 
-/// There is nothing to deliver: the host asks again a period later.
+/// Waits for one frame period, because there is no frame to deliver. The host tries again afterwards.
 void Camera::waitForPeriod(std::unique_lock<std::mutex>& lock) {
     const Period period = m_source ? m_source->period : Period(1000 / rateOf(nullptr, m_config));
     const auto end = std::chrono::time_point_cast<std::chrono::milliseconds>(now() + period);
@@ -229,7 +230,7 @@ void Camera::waitForPeriod(std::unique_lock<std::mutex>& lock) {
 }
 
 bool Camera::writeNextPicture(std::unique_lock<std::mutex>& lock, void* buffer) {
-    // A file that was chosen meanwhile may have larger pictures than the host expects.
+    // If the user has selected another file, its pictures may be larger than the host's buffers.
     if (!m_source || !buffer || m_preparedFormat != m_source->format)
         return false;
     const std::shared_ptr<Source> source = m_source;

@@ -13,12 +13,12 @@
 
 namespace VirtualCamera {
 
-/// One camera that plays a video file.
+/// A camera that plays a video file.
 class Camera : public DeviceDriver::Device, public DeviceDriver::HostBufferFiller {
 public:
     explicit Camera(const DeviceDriver::Host& host);
 
-    /// The defaults, as the user changes them; false when the user cancels.
+    /// Lets the user change the default settings for a new camera. Returns false if the user cancels.
     bool setUp(QWidget* parent);
     void describe(StreamingDeviceInfo& info);
 
@@ -35,7 +35,7 @@ private:
     using Milliseconds = std::chrono::time_point<std::chrono::steady_clock, std::chrono::milliseconds>;
     using Period = std::chrono::duration<double, std::milli>;
 
-    /// The open file with all that depends on it.
+    /// The open file, and everything that depends on it.
     struct Source {
         Source(const std::string& path, const CameraConfig& config);
 
@@ -46,7 +46,7 @@ private:
     };
 
     CameraConfig config() const;
-    /// Throws when the configuration can't be used.
+    /// Throws if the configuration can't be used.
     static std::unique_ptr<Source> open(const CameraConfig& config);
     void use(const CameraConfig& config, std::shared_ptr<Source> source);
     bool runSettingsDialog(QWidget* parent, bool readOnly);
@@ -60,19 +60,20 @@ private:
     void waitForFrameTime(std::unique_lock<std::mutex>& lock);
     void waitForPeriod(std::unique_lock<std::mutex>& lock);
 
-    /// When the camera is stopped or another source used.
+    /// Notified when the camera is stopped or its source is replaced.
     std::condition_variable m_changed;
 
     mutable std::mutex m_mutex;
-    // All below is guarded by `m_mutex`, which is never held while a file is opened or read, a dialog
-    // shown or the host asked.
+    // All members below are protected by `m_mutex`. The mutex is never held while opening or reading a file,
+    // showing a dialog or calling the host.
     CameraConfig m_config;
-    /// Whoever reads a picture shares it: the drive may take its time.
+    /// Shared with the acquisition thread while it reads a picture. The drive may be slow, and the source may
+    /// be replaced in the meantime.
     std::shared_ptr<Source> m_source;
-    /// What the host was told last, and what its buffers are made for.
+    /// The format last described to the host, and the format for which the host has prepared its buffers.
     std::optional<FrameFormat> m_describedFormat, m_preparedFormat;
     int m_nextBuffer = 0;
-    /// When the latest frame was due.
+    /// The time when the latest frame was due.
     Milliseconds m_lastFrameTime;
 };
 

@@ -21,7 +21,7 @@ void IPylonDevice::Open() {
 }
 
 void IPylonDevice::Close() {
-    // Another one may have the transport by now.
+    // Disconnect the transport only once, because another device may be using it by now.
     if (std::exchange(m_isOpened, false))
         m_info.m_transport->connectCamera({}, nullptr);
 }

@@ -10,7 +10,7 @@
 /// Vision cameras in genicam/.
 namespace Pylon {
 
-/// A camera as it introduces itself.
+/// Describes a camera, with the names reported by the camera itself.
 class CDeviceInfo {
 public:
     CDeviceInfo(std::shared_ptr<GenicamCameraManager> transport, const QString& identifier);
@@ -18,10 +18,10 @@ public:
     const QString& GetVendorName() const { return m_identity.manufacturer; }
     const QString& GetModelName() const { return m_identity.model; }
     const QString& GetSerialNumber() const { return m_identity.serial; }
-    /// "maker model (serial)"
+    /// Returns "manufacturer model (serial number)".
     QString GetFriendlyName() const;
 
-    /// By any driver of this program.
+    /// Returns true if any driver of this program uses the camera.
     bool isInUse() const { return m_transport->isInUse(m_identifier); }
 
 private:
@@ -32,13 +32,13 @@ private:
     GenicamCameraManager::Identity m_identity;
 };
 
-/// Receives the camera's pictures, which wait in its stream.
+/// Controls the acquisition of a camera's frames. Received frames wait in the camera's stream.
 class IStreamGrabber {
 public:
     explicit IStreamGrabber(GenicamCameraManager& transport) : m_transport(transport) {}
 
     bool PrepareGrab(const Common::DataTypeHandle& dataType) { return m_transport.prepareRecordEx(dataType); }
-    /// From any thread: ends the wait for a picture.
+    /// Ends the wait for a frame. Thread-safe.
     void CancelGrab() { m_transport.notifyStop(); }
     void FinishGrab() { m_transport.endRecord(); }
 
@@ -46,7 +46,7 @@ private:
     GenicamCameraManager& m_transport;
 };
 
-/// Opened and closed in the main thread.
+/// A camera to connect to. Must be opened and closed on the main thread.
 class IPylonDevice {
 public:
     explicit IPylonDevice(CDeviceInfo info) : m_info(std::move(info)) {}
@@ -55,19 +55,19 @@ public:
     IPylonDevice& operator=(const IPylonDevice&) = delete;
 
     const CDeviceInfo& GetDeviceInfo() const { return m_info; }
-    /// Raises what hinders the camera.
+    /// Throws an exception with the reason if the camera can't be connected.
     void Open();
     void Close();
-    /// False when it doesn't answer any more, too.
+    /// Also returns false if the camera no longer responds.
     bool IsOpen() const { return m_info.m_transport->canStartStreaming(); }
     IStreamGrabber GetStreamGrabber() const { return IStreamGrabber(*m_info.m_transport); }
 
-    /// Its features and its stream; null: it isn't open.
+    /// Returns the connected camera, with its features and its stream, or null if the device isn't open.
     GenicamCameraHandle camera() const { return m_info.m_transport->currentCamera(); }
 
 private:
     const CDeviceInfo m_info;
-    /// From the first attempt on.
+    /// True from the first attempt to open the device, even if that fails.
     bool m_isOpened = false;
 };
 

@@ -8,14 +8,14 @@ namespace Pylon {
 
 using DeviceInfoList = std::vector<CDeviceInfo>;
 
-/// Finds the cameras of all transports, whoever made them.
+/// Finds the cameras of all transports and manufacturers.
 class CTlFactory {
 public:
     using Transports = std::vector<std::shared_ptr<GenicamCameraManager>>;
 
     explicit CTlFactory(Transports transports) : m_transports(std::move(transports)) {}
 
-    /// From any thread.
+    /// Thread-safe.
     DeviceInfoList EnumerateDevices(const GenicamCameraManager::SearchOptions& options) const;
     std::shared_ptr<IPylonDevice> CreateDevice(const CDeviceInfo& info) const;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-/// What the clip's maker and the tests that recognise its pictures must agree on.
+/// The layout of the test clip, for the program that creates it and for tests that recognize its pictures.
 namespace TestClip {
 
 inline constexpr int width = 640;
@@ -8,8 +8,8 @@ inline constexpr int height = 480;
 inline constexpr int picturesPerSecond = 30;
 inline constexpr int pictureCount = 300;
 
-/// A row of squares tells each picture's number: a white and a black one for reference,
-/// then the bits, highest first, white for 1.
+/// A row of squares shows the number of each picture. The first two squares are white and black for
+/// reference. The others are the bits of the number, highest first, with white for 1.
 inline constexpr int squareSize = 40;
 inline constexpr int squaresLeft = 24;
 inline constexpr int squaresTop = 360;

@@ -29,7 +29,7 @@ struct ClipWriter::Impl {
     AvPointer<AVFrame> frame{av_frame_alloc()};
     AvPointer<AVPacket> packet{av_packet_alloc()};
 
-    /// Null ends the stream.
+    /// Compresses a picture and writes it to the file. Null ends the stream.
     void encode(const AVFrame* picture) {
         check(avcodec_send_frame(encoder.get(), picture), "compressing a picture");
         int result;
@@ -47,7 +47,7 @@ ClipWriter::ClipWriter(const char* path) : m_impl(new Impl) {
     AVFormatContext* output = nullptr;
     check(avformat_alloc_output_context2(&output, nullptr, "avi", path), "making the file's format");
     m_impl->output.reset(output);
-    // The same bytes each time: no version texts, one thread.
+    // Make the file identical each time: without version strings, and with only one thread.
     output->flags |= AVFMT_FLAG_BITEXACT;
 
     const AVCodec* const codec = avcodec_find_encoder(AV_CODEC_ID_MJPEG);
@@ -73,7 +73,7 @@ ClipWriter::ClipWriter(const char* path) : m_impl(new Impl) {
     m_impl->scaler.reset(sws_getContext(width, height, AV_PIX_FMT_BGRA, width, height, encoder->pix_fmt,
                                         SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_BITEXACT,
                                         nullptr, nullptr, nullptr));
-    // From and to the full range of values.
+    // Both the source and the result use the full range of values.
     const int* const matrix = sws_getCoefficients(SWS_CS_ITU601);
     sws_setColorspaceDetails(m_impl->scaler.get(), matrix, 1, matrix, 1, 0, 1 << 16, 1 << 16);
     AVFrame* const frame = m_impl->frame.get();

@@ -6,7 +6,7 @@
 
 namespace TestClip {
 
-/// Compresses pictures into an AVI file. Failures throw `std::runtime_error`.
+/// Writes pictures to a compressed AVI file. Throws `std::runtime_error` on failure.
 class ClipWriter {
 public:
     explicit ClipWriter(const char* path);

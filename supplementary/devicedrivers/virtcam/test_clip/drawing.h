@@ -4,23 +4,23 @@
 #include <QPainterPath>
 #include <QVector>
 
-/// The parts of the test picture. `time` runs from 0 to 1 over the clip, whose end meets
-/// its beginning.
+/// Functions that draw the parts of the test picture. `time` runs from 0 to 1 during the clip, which can be
+/// played in a loop without a visible jump.
 namespace TestClip {
 
 using Points = QVector<QPointF>;
 
-/// The landscape lies above this row, the panel below it.
+/// The landscape is above this row, and the panel below it.
 inline constexpr int sceneBottom = 344;
-/// How far the ground runs to the left over the whole clip, and how often the fox steps.
+/// How many pixels the ground moves to the left during the clip, and how many steps the fox takes.
 inline constexpr double groundTravel = 2400;
 inline constexpr int steps = 20;
 
-/// Sky, hills and meadow.
+/// Draws the sky, the hills and the meadow.
 void drawLandscape(QPainter& painter, double time);
-/// Trots on the spot, its paws on the origin's height.
+/// Draws the fox, which trots on the spot. Its paws are at the height of the origin.
 void drawFox(QPainter& painter, double time);
-/// Squares, digits, a dial that turns once a second, colours and greys.
+/// Draws squares, digits, a dial that turns once per second, and samples of colors and grays.
 void drawPanel(QPainter& painter, int number);
 
 } // namespace TestClip

@@ -8,8 +8,9 @@ namespace {
 constexpr double scale = 1.25;
 constexpr QRgb orange = 0xffe8702a, shade = 0xffb9501d, cream = 0xfffff3e2, dark = 0xff3b2a2a;
 
-/// Where a paw is, below and around its joint, at a moment of its step (0 to 1): on the
-/// ground and carried back with it for one half, swung forward through the air for the other.
+/// Returns the position of a paw, relative to the ground below its joint. `phase` runs from 0 to 1 during a
+/// step. In the first half, the paw is on the ground and moves back with it. In the second half, it swings
+/// forward through the air.
 QPointF pawAt(double phase) {
     const double reach = groundTravel / steps / 4 / scale;
     phase -= std::floor(phase);
@@ -19,7 +20,7 @@ QPointF pawAt(double phase) {
     return {-reach * std::cos(M_PI * swing), -20 * std::sin(M_PI * swing)};
 }
 
-/// A leg of two equal bones between joint and paw; `bend` is the knee's side.
+/// Draws a leg with two bones of equal length. `bend` is 1 or -1, for the side to which the knee bends.
 void drawLeg(QPainter& painter, QPointF joint, double phase, double bend, QRgb fur) {
     const QPointF paw = QPointF(joint.x(), -4) + pawAt(phase);
     const QPointF span = paw - joint;
@@ -107,7 +108,7 @@ void drawFox(QPainter& painter, double time) {
     painter.drawEllipse(QPointF(4, 0), 92 - 3 * bounce, 7);
 
     painter.translate(0, 2 * bounce);
-    // Legs across from each other step together, the far ones in the shade.
+    // Diagonally opposite legs move together. The legs on the far side are in the shade.
     drawLeg(painter, {50, -56}, phase + 0.5, -1, shade);
     drawLeg(painter, {-40, -58}, phase, 1, shade);
     drawTail(painter, 4 * std::sin(2 * M_PI * phase));

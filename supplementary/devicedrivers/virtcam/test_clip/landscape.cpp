@@ -7,13 +7,13 @@
 namespace TestClip {
 namespace {
 
-/// A layer that passes by: what it shows repeats after `period` pixels, and the clip moves
-/// it by whole periods.
+/// A moving layer of the landscape. Its content repeats after `period` pixels. During the clip, it moves by a
+/// whole number of periods, so that the clip can be played in a loop.
 struct Layer {
     double period;
     int periodsTraveled;
 
-    /// Calls `draw` at each place where something at `x` of the layer is seen.
+    /// Calls `draw` with each visible position of an object at `x` in the layer.
     template <typename Draw>
     void forEachPosition(double x, double time, double margin, Draw draw) const {
         double position = std::fmod(x - time * periodsTraveled * period, period);
@@ -28,7 +28,7 @@ struct Hills {
     Layer layer;
     QRgb top, bottom;
     double height, amplitude;
-    int waves[3]; // a period, the lower ones higher
+    int waves[3]; // per period; each wave is half as high as the previous one
 };
 
 constexpr Hills mountains = {{1280, 0}, 0xffa9b4dc, 0xffe3dbe6, 178, 30, {4, 9, 15}};
@@ -109,7 +109,7 @@ void drawMeadow(QPainter& painter, double time) {
     grass.setColorAt(1, 0xff4f9a3c);
     painter.fillRect(QRectF(0, 264, width, sceneBottom - 264), grass);
 
-    std::minstd_rand random(5); // the same plants in each picture
+    std::minstd_rand random(5); // the same plants in every picture
     const auto upTo = [&random](double limit) { return limit * random() / random.max(); };
     for (int i = 0; i < 90; ++i) {
         const double x = upTo(meadow.period), depth = upTo(1);

@@ -1,4 +1,4 @@
-// Makes the moving test picture that a new virtual camera plays.
+// Creates the test clip, which new virtual cameras play.
 
 #include "clip_layout.h"
 #include "clip_writer.h"

@@ -17,7 +17,7 @@ void drawSquares(QPainter& painter, int number) {
     }
 }
 
-/// Seven bars a digit: top, upper right, lower right, bottom, lower left, upper left, middle.
+/// Draws a digit of seven bars: top, upper right, lower right, bottom, lower left, upper left, middle.
 void drawDigit(QPainter& painter, QPointF corner, QSizeF size, int digit) {
     constexpr unsigned bars[] = {0x3F, 0x06, 0x5B, 0x4F, 0x66, 0x6D, 0x7D, 0x07, 0x7F, 0x6F};
     const double w = size.width(), h = size.height(), gap = 3;
@@ -33,7 +33,7 @@ void drawDigit(QPainter& painter, QPointF corner, QSizeF size, int digit) {
     painter.setPen(Qt::NoPen);
 }
 
-/// A hand that turns once a second: a lost picture is a step too long.
+/// Draws a dial whose hand turns once per second. If a picture is lost, the hand visibly jumps.
 void drawDial(QPainter& painter, QPointF center, double radius, int number) {
     const auto at = [&](int tick, double distance) {
         const double angle = 2 * M_PI * tick / picturesPerSecond;

@@ -14,7 +14,8 @@ constexpr int frameSize = 64 * 48, frameCount = 8, damagedFrame = 5;
 
 class PylonFramesTest : public PylonTest {
 protected:
-    /// Frames full of their numbers, each 5,000,000 ticks after the one before. One lacks its first packet.
+    /// Sends frames that are filled with their numbers. Their timestamps are 5,000,000 ticks apart. One frame
+    /// lacks its first packet.
     void sendDamagedFrames() {
         peer->onAcquisition([this](bool isStarted) {
             if (!isStarted)

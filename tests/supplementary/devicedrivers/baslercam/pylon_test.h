@@ -6,7 +6,7 @@
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_network.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/camera_peer.h"
 
-/// With a GigE Vision camera on the host's network: "Ostrel Peer (7)" has 64 x 48 pixels.
+/// Has a GigE Vision camera on the host's network: "Ostrel Peer (7)" with 64 x 48 pixels.
 class PylonTest : public DriverHost<PylonDriverConfig> {
 protected:
     void SetUp() override {

@@ -22,7 +22,8 @@ namespace {
 
 class PylonSettingsTest : public PylonTest {
 protected:
-    /// Deals with the box or dialog that opens next: the cameras are looked for before.
+    /// Calls `handle` with the next message box or dialog. It can take a while to open, because the driver
+    /// searches for cameras first.
     static void handleNextDialog(std::function<void(QDialog&)> handle) {
         QTimer::singleShot(10, qApp, [=] {
             if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
@@ -91,7 +92,7 @@ TEST_F(PylonSettingsTest, ReportsWhyACameraCannotBeOpenedAndTriesAgain) {
     EXPECT_THAT(error(), StartsWith("Error: The camera cannot be connected."));
     EXPECT_FALSE(GenicamCameraManager::isCameraInUse("7"));
     peer->setForeignControl(0);
-    // It is looked for.
+    // The driver searches for the camera until it can connect.
     EXPECT_TRUE(waitFor([&] { return info.width == 64; }));
     EXPECT_TRUE(arm()) << error();
 }

@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// What every driver must do for the program's host.
+/// Tests what the program expects from every driver.
 class CameraDriverTest : public TestWithParam<TestedDriver> {
 protected:
     void SetUp() override {
@@ -35,7 +35,7 @@ protected:
         return std::make_unique<StreamingDevice>("Camera", QString(GetParam().module) + ".dll", nullptr,
                                                  number, camera.model, camera.config.data(), false, &info, 0);
     }
-    /// Some cameras need a while until the first one comes.
+    /// Waits up to 20 seconds, because some cameras are slow to deliver their first frame.
     static Common::FrameHandle nextFrame(StreamingDevice& device) {
         const auto end = std::chrono::steady_clock::now() + 20s;
         Common::FrameHandle frame;
@@ -43,7 +43,8 @@ protected:
             frame = device.recordFrame(false);
         return frame;
     }
-    /// The image, or what a camera made of it that compresses.
+    /// Returns true if the frame contains a complete image, or the record of a camera that compresses its
+    /// images.
     static bool isComplete(const Common::Frame& frame, const StreamingDevice& device) {
         const std::span<const std::uint8_t> bytes(frame.getBuffer()->getData(), frame.getBuffer()->getSize());
         return bytes.size() >= device.dataType()->getSize(true) || CompressedFrame::read(bytes);

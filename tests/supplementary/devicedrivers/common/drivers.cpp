@@ -89,12 +89,12 @@ StoredCamera idleGenicamCamera() {
     return genicamCamera(3);
 }
 void chooseLargerCamera(StreamingDevice& device) {
-    // While it is live the page doesn't offer others.
+    // The page doesn't offer other cameras while this one is live.
     device.endRecord();
     QTimer::singleShot(0, qApp, [] {
         const QWidget* const dialog = QApplication::activeModalWidget();
         auto* const cameras = dialog->findChild<QComboBox*>("cameras");
-        // The page looks for them once it is shown.
+        // The page only starts to search for cameras once it is shown.
         while (cameras->findData("3") < 0)
             QCoreApplication::processEvents();
         cameras->setCurrentIndex(cameras->findData("3"));
@@ -105,7 +105,7 @@ void chooseLargerCamera(StreamingDevice& device) {
     device.showDialog();
 }
 
-/// Made before `main`, while there is one thread.
+/// Must be created before `main`, while the process has only one thread.
 const CameraNetwork network;
 std::string networkProblem() {
     return network.problem().toStdString();
@@ -119,7 +119,7 @@ StoredCamera pylonCamera(int number) {
                 CameraPeer::Setup{.key = key, .address = QHostAddress(quint32(0x0A4E0002 + key))}));
             cameras.back()->set(CameraPeer::Width, key == 3 ? largerWidth : usualWidth);
         }
-        // The last one never sends.
+        // The last camera never sends a frame.
         cameras.back()->onAcquisition([](bool) {});
         return cameras;
     }();

@@ -7,22 +7,22 @@
 #include <string>
 #include <vector>
 
-/// A stored camera, as its driver is told of it.
+/// A stored camera, as its driver receives it.
 struct StoredCamera {
     QString model;
     std::array<std::uint8_t, StreamingDeviceInfo::configSize> config{};
 };
 
-/// What the tests of all drivers must know of one.
+/// A driver, with the cameras and functions that the tests of all drivers need.
 struct TestedDriver {
     const char* module;
-    /// One that delivers at least ten frames a second. Different numbers are different cameras.
+    /// Returns a camera that delivers at least ten frames per second. Each number stands for another camera.
     StoredCamera (*camera)(int number);
-    /// One that sends nothing for minutes.
+    /// Returns a camera that sends nothing for minutes.
     StoredCamera (*idleCamera)();
-    /// As the user does it, in the main thread.
+    /// Changes the format in the way the user does. Main thread only.
     void (*changeFormat)(StreamingDevice& device);
-    /// Why this machine can't test it; empty: it can.
+    /// Returns why the driver can't be tested on this computer, or an empty string if it can.
     std::string (*obstacle)() = [] { return std::string(); };
 };
 
@@ -30,5 +30,5 @@ inline void PrintTo(const TestedDriver& driver, std::ostream* stream) {
     *stream << driver.module;
 }
 
-/// Every driver has a line in it.
+/// All drivers. A test checks that none is missing.
 extern const std::vector<TestedDriver> testedDrivers;

@@ -49,7 +49,7 @@ TEST(DriverExceptions, AreReportedByEveryDriverFunction) {
          [&](void* camera) { return driver.sdPrepareRecord(camera, nullptr, nullptr, 0, 0); }},
         {"sdPrepareRecordEx", AsErrorText,
          [&](void* camera) { return driver.sdPrepareRecordEx(camera, nullptr, 0, 0); }},
-        // Once, however many frames fail.
+        // The error is reported only once, even if several frames fail.
         {"sdRecordFrame", AsMessage,
          [&](void* camera) {
              return driver.sdRecordFrame(camera, nullptr, &index, nullptr, nullptr, 0) ||
@@ -62,7 +62,7 @@ TEST(DriverExceptions, AreReportedByEveryDriverFunction) {
          [&](void* camera) { return driver.sdNotify(camera, DeviceDriver::Stop, 0, 0, 0, 0, 0, 0, 0, 0); }},
         {"sdGeneralControl", AsMessage,
          [&](void* camera) { return driver.sdGeneralControl(camera, 1, 0, 0, 0, 0, 0, 0, 0, 0); }},
-        // What is wrong with a stored configuration is told once, and the camera opens.
+        // An error in the stored settings is reported once, and the camera is opened regardless.
         {"sdSetConfig", AsMessage, [&](void* camera) { return !driver.sdSetConfig(camera, block.data()); }},
         {"sdClose", AsMessage, [&](void* camera) { return driver.sdClose(camera); }},
     };
@@ -86,7 +86,7 @@ TEST(DriverExceptions, AreReportedByEveryDriverFunction) {
         if (camera && messages != std::vector<std::string>{"sdClose"})
             driver.sdClose(camera);
     };
-    // Away from the main thread no box opens.
+    // Use another thread, where errors are logged. On the main thread, message boxes would open.
     std::async(std::launch::async, [&] { std::for_each(std::begin(cases), std::end(cases), run); }).get();
 }
 

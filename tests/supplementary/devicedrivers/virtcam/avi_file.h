@@ -5,19 +5,19 @@
 
 #include <vector>
 
-/// A small AVI file of uncompressed pictures, made byte by byte.
+/// Creates a small AVI file with uncompressed pictures.
 struct AviFile {
     int width = 4;
     int height = 2;
     int bitsPerPixel = 24;
     QByteArray compression = QByteArray(4, '\0');
-    /// `rate` / `scale` pictures a second.
+    /// The frame rate is `rate` / `scale` pictures per second.
     int rate = 1'000'000;
     int scale = 1;
-    /// Blue, green, red and an unused byte each.
+    /// Four bytes for each color: blue, green, red and an unused one.
     QByteArray palette = {};
     QByteArray streamType = "vids";
-    /// Their rows from the bottom up, each filled up to a multiple of four bytes.
+    /// The rows of each picture, from bottom to top. Each row is padded to a multiple of four bytes.
     std::vector<QByteArray> pictures;
 
     int stride() const { return (width * bitsPerPixel / 8 + 3) / 4 * 4; }

@@ -18,7 +18,7 @@ using std::chrono::steady_clock;
 
 namespace {
 
-/// A camera without a host, and buffers for frames of 24 bytes.
+/// A camera without a host, with buffers for frames of 24 bytes.
 struct Driver {
     DriverFunctions functions;
     void* camera = nullptr;
@@ -49,7 +49,7 @@ protected:
         file.addPicture("abc");
         return file;
     }
-    /// One picture an hour.
+    /// Creates a clip with one picture per hour.
     std::string slowClip() const {
         AviFile file = smallFile();
         file.rate = 1;
@@ -62,7 +62,7 @@ private:
     QCoreApplication m_application{m_argc, nullptr};
 };
 
-/// In a process of its own, as the application stays.
+/// Runs in a separate process, because the driver never destroys the application object.
 TEST_F(VirtualCameraTest, CreatesAnApplicationForHostsWithoutQt) {
     AviFile file;
     file.addPicture("abc");
@@ -136,7 +136,7 @@ TEST_F(VirtualCameraDriverTest, UsesTheFrameRateOfTheFileOrTheSettings) {
         ASSERT_TRUE(device->prepareRecord(false));
         for (int i = 1; i <= 5; ++i) {
             ASSERT_TRUE(nextFrame(*device));
-            // Turns are whole milliseconds.
+            // Frames are due at whole milliseconds.
             EXPECT_GT(steady_clock::now() - before, i * period - 1ms);
         }
     }
@@ -164,7 +164,7 @@ TEST_F(VirtualCameraDriverTest, CatchesUpOnlyAfterDelaysDuringAcquisition) {
 TEST_F(VirtualCameraDriverTest, StopsWhileWaitingForAFrame) {
     CameraConfig slow = configFor(slowClip());
     slow.useFileRate = 1;
-    // As recording programs leave a file when they crash: room for more, and nothing in it.
+    // When recording programs crash, they can leave such a file: most of its space is reserved and empty.
     const CameraConfig hollow = configFor(write(smallFile().bytes(), "hollow.avi"));
     ASSERT_TRUE(QFile::resize(folder.filePath("hollow.avi"), qint64(8) << 30));
     const CameraConfig configs[] = {slow, hollow};
@@ -176,12 +176,12 @@ TEST_F(VirtualCameraDriverTest, StopsWhileWaitingForAFrame) {
         }
         auto frame = std::async(std::launch::async, [&] { return nextFrame(*device); });
         EXPECT_EQ(frame.wait_for(100ms), std::future_status::timeout);
-        // Nobody else waits for its drive.
+        // The settings can be read even while another thread is waiting for the drive.
         configOf(*device);
         EXPECT_EQ(frame.wait_for(50ms), std::future_status::timeout);
         device->notify(DeviceDriver::Stop);
         EXPECT_FALSE(frame.get());
-        // And gives nothing until it is prepared again.
+        // The camera delivers no frames until it is prepared again.
         EXPECT_FALSE(nextFrame(*device));
     }
 }
@@ -210,7 +210,7 @@ TEST_F(VirtualCameraDriverTest, NeverOverrunsBuffersAllocatedForAnotherFormat) {
     driver.functions.sdSetConfig(driver.camera, &small);
     EXPECT_EQ(driver.recordFrame(), 1);
 
-    // The program's host listens, even while it opens the camera.
+    // The program's host processes such changes, even while it opens the camera.
     const DeviceHandle device = open(small, large);
     EXPECT_EQ(getWidth(device->dataType()), 640u);
     ASSERT_TRUE(device->prepareRecord(false));
@@ -275,12 +275,12 @@ TEST_F(VirtualCameraDriverTest, SurvivesDamagedFiles) {
     indexed.palette = QByteArray(64, 'p');
     const QByteArray originals[] = {smallFile().bytes(), indexed.bytes(), compressed};
 
-    // Other damage with each `--gtest_shuffle`.
+    // With `--gtest_shuffle`, the damage is different each time.
     std::mt19937 random(UnitTest::GetInstance()->random_seed());
     int played = 0;
     for (int round = 0; round < 200; ++round) {
         QByteArray bytes = originals[round % 3];
-        // Mostly in the headers.
+        // Damage mostly the headers.
         for (int i = random() % 6; i >= 0; --i)
             bytes[int(random() % std::min(bytes.size(), random() % 4 ? 400 : 100'000))] = char(random());
         if (random() % 4 == 0)

@@ -15,7 +15,7 @@ class VirtualCameraFramesTest : public VirtualCameraTest {
     QCoreApplication m_application{m_argc, nullptr};
 };
 
-/// The bytes of some pixels of a frame.
+/// Returns some bytes of the frame as hexadecimal numbers.
 std::string hex(const Common::FrameHandle& frame, std::size_t offset, int size) {
     if (!frame)
         return "no frame";
@@ -23,7 +23,7 @@ std::string hex(const Common::FrameHandle& frame, std::size_t offset, int size) 
     return QByteArray(data, size).toHex(' ').toStdString();
 }
 
-/// A "-" for a frame that is missing.
+/// Returns the first byte of each frame, or "-" for a missing frame.
 std::string firstBytesOf(StreamingDevice& device, int count) {
     std::string bytes;
     for (int i = 0; i < count; ++i) {
@@ -179,7 +179,7 @@ TEST_F(VirtualCameraFramesTest, ReportsDamagedFramesAsMissing) {
     EXPECT_EQ(firstBytesOf(*device, 7), "a-ca-ca");
 }
 
-/// A recording program leaves places empty when it loses pictures.
+/// When recording programs lose pictures, they leave empty entries in the file.
 TEST_F(VirtualCameraFramesTest, RepeatsThePreviousFrameInPlaceOfEmptyOnes) {
     AviFile file;
     for (const char* pixel : {"aaa", "bbb", "ccc"})

@@ -2,7 +2,8 @@
 
 #include <QTemporaryDir>
 
-/// In a home of their own. The tests make the application: with a screen, or without.
+/// Runs the tests in a temporary home folder. Each test creates its own application object, with a screen or
+/// without.
 int main(int argc, char** argv) {
     const QTemporaryDir home;
     qputenv("HOME", home.path().toLocal8Bit());

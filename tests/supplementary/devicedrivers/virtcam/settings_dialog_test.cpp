@@ -10,7 +10,7 @@ using namespace testing;
 
 namespace {
 
-/// With a screen.
+/// Has an application object with a screen.
 class VirtualCameraDialogTest : public VirtualCameraTest {
 protected:
     static void setText(QDialog& dialog, int identifier, const QString& text) {
@@ -59,7 +59,7 @@ TEST_F(VirtualCameraDialogTest, SetsUpANewCamera) {
         device->info().entry2Module,
         (QCoreApplication::applicationDirPath() + "/ConversionFilters/MosaicFilter.dll").toStdU16String());
 
-    // The next one starts with the same settings.
+    // The next new camera starts with the same settings.
     dialogs.planClick(ok);
     const CameraConfig next = configOf(*openNew());
     EXPECT_THAT(std::vector(&next.pixelFormat, &next.bytesPerPixel), ElementsAre(8, 0, 250));

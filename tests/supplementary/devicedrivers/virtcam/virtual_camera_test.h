@@ -21,7 +21,7 @@
 
 using VirtualCamera::CameraConfig;
 
-/// Cameras in the program's host, and the files that they play.
+/// Opens cameras in the program's host, and creates the files that they play.
 class VirtualCameraTest : public testing::Test {
 protected:
     using DeviceHandle = std::unique_ptr<StreamingDevice>;
@@ -33,7 +33,7 @@ protected:
     }
     ~VirtualCameraTest() override { Common::Log::setInstance({}); }
 
-    /// Without a pace of its own.
+    /// Returns settings with a frame rate so high that the camera doesn't wait between frames.
     static CameraConfig configFor(const std::string& clip, int pixelFormat = 2) {
         CameraConfig config{};
         Common::toWide(clip.c_str(), config.path, std::size(config.path));
@@ -51,7 +51,8 @@ protected:
         return file.fileName().toStdString();
     }
 
-    /// As a stored camera is opened: the host has its configuration twice.
+    /// Opens a stored camera. The host passes the settings to the driver twice: when it opens the camera, and
+    /// afterwards.
     static DeviceHandle open(const CameraConfig& config) { return open(config, config); }
     static DeviceHandle open(const CameraConfig& saved, const CameraConfig& config) {
         StreamingDeviceInfo info{};

@@ -16,7 +16,7 @@ using namespace DeviceDriver;
 
 namespace {
 
-/// Has all that the drivers' base offers.
+/// Implements all interfaces that a driver's camera can have.
 class SampleCamera : public Device,
                      public HostBufferFiller,
                      public FrameProducer,
@@ -44,7 +44,7 @@ public:
         std::memcpy(&m_config, block, sizeof m_config);
         mayThrow("sdSetConfig");
     }
-    /// Changes the format.
+    /// Halves the size of the frames.
     int showDialog(QWidget*, StreamingDeviceInfo& info) override {
         mayThrow("sdShowDialog");
         m_config.width /= 2;
@@ -118,7 +118,7 @@ const char* const DeviceDriver::label = "Sample camera";
 
 std::unique_ptr<Device> DeviceDriver::openDevice(const Host& host, const OpenParameters& parameters) {
     auto camera = std::make_unique<SampleCamera>(host);
-    // A new one is cancelled.
+    // Behave as if the user had canceled the setup of a new camera.
     if (!parameters.config)
         return {};
     camera->restoreConfig(parameters.config);

@@ -4,10 +4,10 @@
 
 /// Settings of the test driver "sample_camera".
 struct SampleConfig {
-    /// Of square, monochrome frames.
+    /// Width and height of the frames, which are monochrome.
     std::uint32_t width = 64;
-    /// Between two frames, in milliseconds.
+    /// Time between two frames, in milliseconds.
     std::int32_t period = 5;
-    /// Which function of the driver throws its own name.
+    /// Name of the driver function that throws its own name.
     char throwing[28]{};
 };

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// The pictures as they lie in the file: each is a JPEG in a chunk of its own.
+/// Returns the pictures as stored in the file. Each is a JPEG in its own chunk.
 std::vector<QByteArray> clipPictures() {
     QFile file(FOX_CLIP);
     if (!file.open(QIODevice::ReadOnly))
@@ -66,7 +66,7 @@ TEST(ClipNumber, IsReadableInEveryPixelFormat) {
                                   Common::Buffer::create(stride * 480), {}, 0);
         for (int y = 0; y < 480; ++y) {
             for (int x = 0; x < 640; ++x) {
-                // The sample's colour changes from pixel to pixel, as in a mosaic.
+                // Use a different color in each pixel, as in a mosaic.
                 const unsigned value = picture.constScanLine(y)[3 * x + (x + y) % 3];
                 std::uint8_t* const pixel = frame->getBuffer()->getData(y * stride + x * bytesPerPixel);
                 std::memset(pixel, 128, bytesPerPixel);
