@@ -12,7 +12,7 @@ namespace DirectShow {
 
 namespace {
 
-/// The system has no more.
+/// The system has at most this many video device files.
 constexpr int nodeCount = 256;
 
 std::vector<DeviceLocation>& reservedDevices() {

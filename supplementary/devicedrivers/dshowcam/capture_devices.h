@@ -11,7 +11,7 @@ namespace DirectShow {
 /// of the devices depends on which others are plugged in.
 struct DeviceLocation {
     char bus[32] = "";
-    /// Among the devices of the same bus address, as the inputs of a grabber with several.
+    /// Index among the devices with the same bus address, such as the inputs of a frame grabber.
     std::int32_t number = 0;
 
     bool isKnown() const { return bus[0] != 0; }
@@ -32,7 +32,7 @@ struct CaptureDevice {
 /// open are returned only if there are no others.
 std::vector<CaptureDevice> captureDevices();
 
-/// A camera's hold on a device, as one camera alone may use it. The main thread's own.
+/// Reserves a device for one camera, because only one camera can use it at a time. Main thread only.
 class DeviceReservation {
 public:
     DeviceReservation() = default;
@@ -41,7 +41,7 @@ public:
     ~DeviceReservation() { release(); }
 
     static bool isReserved(const DeviceLocation& device);
-    /// False, leaving things as they are, when another camera has it.
+    /// Returns false and changes nothing if another camera is using the device.
     bool tryReserve(const DeviceLocation& device);
     void release();
 

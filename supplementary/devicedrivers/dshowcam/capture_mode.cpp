@@ -18,9 +18,9 @@ namespace DirectShow {
 namespace {
 
 constexpr std::int64_t second = 10'000'000;
-/// 30 pictures a second, when nobody has chosen a rate.
+/// Used if the user hasn't selected a rate: 30 pictures per second.
 constexpr std::int64_t defaultInterval = second / 30;
-/// Devices round theirs.
+/// Tolerance for comparing intervals, because devices round them.
 constexpr std::int64_t roundingError = 100;
 
 constexpr SourcePixels allSourcePixels[] = {
@@ -38,13 +38,14 @@ constexpr SourcePixels allSourcePixels[] = {
     {V4L2_PIX_FMT_MJPEG, AV_PIX_FMT_NONE},         {V4L2_PIX_FMT_JPEG, AV_PIX_FMT_NONE},
 };
 
-/// As the sensor has them: without its white balance, if the device knows others.
+/// Returns true for the raw data of a color sensor. The device doesn't apply its white balance to this data,
+/// so other formats are better.
 bool isRaw(const SourcePixels& source) {
     const AVPixFmtDescriptor* const layout = av_pix_fmt_desc_get(source.pixels);
     return layout && layout->flags & AV_PIX_FMT_FLAG_BAYER;
 }
 
-// Devices that take any size or rate within limits are offered the usual ones.
+// Offered if a device supports any size or rate within limits.
 struct Size {
     std::uint32_t width, height;
     bool operator==(const Size&) const = default;
@@ -133,7 +134,7 @@ std::vector<CaptureMode> captureModes(const VideoNode& node) {
         if (!source)
             continue;
         std::vector<Size> sizes = sizesOf(node, format.pixelformat, {current.width, current.height});
-        // A grabber has the one of its signal.
+        // A frame grabber lists no sizes, because it only has that of its signal.
         if (sizes.empty())
             sizes.push_back({current.width, current.height});
         for (const Size& size : sizes) {
@@ -148,7 +149,8 @@ const CaptureMode* bestMode(const std::vector<CaptureMode>& modes, const WantedM
                             const PixelType& type) {
     const std::int64_t interval = wanted.interval > 0 ? wanted.interval : defaultInterval;
     const bool isGray = type.model == StreamingDeviceInfo::Monochrome;
-    // The least is the best.
+    // Lists the mode's disadvantages, the most important one first. The mode with the smallest result is the
+    // best.
     const auto faults = [&](const CaptureMode& mode) {
         const bool isTooSlow = mode.interval > interval + roundingError;
         const bool hasOtherPixels =

@@ -43,7 +43,7 @@ CapturePinDialog::CapturePinDialog(std::vector<CaptureMode> modes, const Capture
     form->addRow(buttons);
 }
 
-/// Those of the size, with the one nearest to `chosen` selected.
+/// Lists the rates for the selected size, and selects the one closest to the interval `chosen`.
 void CapturePinDialog::showRates(std::int64_t chosen) {
     const QSize size = m_size->currentData().toSize();
     std::set<std::int64_t> intervals;

@@ -9,7 +9,7 @@ class QLabel;
 
 namespace DirectShow {
 
-/// The sizes and rates that a device offers.
+/// Lets the user select one of the sizes and rates that a device offers.
 class CapturePinDialog : public QDialog {
 public:
     CapturePinDialog(std::vector<CaptureMode> modes, const CaptureMode& current, const PixelType& type,

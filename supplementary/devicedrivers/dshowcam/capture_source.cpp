@@ -18,7 +18,7 @@ Problem unusableFormat(const std::string& choices = "") {
     return {"Please choose another video format." + choices, "DirectX Internal Error"};
 }
 
-/// What the device has instead of pictures that can be shown.
+/// Returns an error message that lists the device's formats, none of which can be shown.
 std::string unknownFormats(const VideoNode& node) {
     std::vector<std::string> names;
     v4l2_fmtdesc format{};
@@ -48,13 +48,13 @@ CaptureSource::CaptureSource(const CaptureDevice& device, const StoredConfig& co
 void CaptureSource::restore(const SourceSettings& settings) const {
     if (m_device.name.compare(0, sizeof settings.model - 1, settings.model) != 0)
         return;
-    // Each choice may bring others back to their presets.
+    // The order is important, because each of these settings may reset others to their defaults.
     if (int input = settings.input - 1; input >= 0)
         m_node.request(VIDIOC_S_INPUT, &input);
     if (v4l2_std_id standard = settings.standard)
         m_node.request(VIDIOC_S_STD, &standard);
     const auto count = std::clamp<std::int32_t>(settings.controlCount, 0, settings.controls.size());
-    // Some are locked until another one is set.
+    // Set all of them twice, because some are locked until another one is set.
     for (int round = 0; round < 2; ++round) {
         for (int i = 0; i < count; ++i) {
             v4l2_control control{settings.controls[i].id, settings.controls[i].value};
@@ -78,7 +78,7 @@ void CaptureSource::chooseMode(const DirectShowConfig& config) {
     WantedMode wanted{positive(config.width), positive(config.height), interval};
     const CaptureMode* mode = bestMode(modes, wanted, type);
     if (!mode) {
-        // Nobody has chosen a size, or another device had it.
+        // The user hasn't selected a size, or has selected it for another device. Use the current size.
         const CaptureMode current = currentMode(m_node);
         wanted = {current.width, current.height, interval};
         mode = bestMode(modes, wanted, type);
@@ -87,7 +87,8 @@ void CaptureSource::chooseMode(const DirectShowConfig& config) {
         return each.width == wanted.width && each.height == wanted.height;
     };
     if (!mode && std::none_of(modes.begin(), modes.end(), hasPresentSize)) {
-        // Its H.264 alone has that: then the largest one that can be shown.
+        // The device only supports the current size in a format that can't be shown, such as H.264. Use the
+        // largest size that can be shown.
         for (const CaptureMode& each : modes) {
             const CaptureMode* const other = bestMode(modes, {each.width, each.height, interval}, type);
             if (other && (!mode || std::uint64_t(other->width) * other->height >
@@ -120,7 +121,7 @@ bool CaptureSource::isMode(const v4l2_pix_format& pixels) const {
 
 bool CaptureSource::hasMode() const {
     v4l2_format format = wantedFormat();
-    // Not every device can be asked without being set.
+    // Some devices don't support this request. Then assume that the mode is still available.
     return m_node.request(VIDIOC_TRY_FMT, &format) != 0 || isMode(format.fmt.pix);
 }
 
@@ -135,7 +136,7 @@ void CaptureSource::setMode() {
     v4l2_streamparm rate{};
     rate.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     rate.parm.capture.timeperframe = {static_cast<std::uint32_t>(m_mode.interval), 10'000'000};
-    // Not every device has one to choose.
+    // Ignore errors, because not every device lets the rate be changed.
     if (m_mode.interval > 0)
         m_node.request(VIDIOC_S_PARM, &rate);
 }
@@ -148,7 +149,7 @@ void CaptureSource::startStream() {
 }
 
 void CaptureSource::start() try { startStream(); } catch (...) {
-    // Two webcams on one hub may need more than it can carry.
+    // The USB bus may be too slow for uncompressed pictures, for example if two webcams share a hub.
     std::vector<CaptureMode> modes = captureModes(m_node);
     std::erase_if(modes, [](const CaptureMode& mode) { return !mode.source->isCompressed(); });
     const CaptureMode* const compressed =

@@ -12,15 +12,16 @@ namespace DirectShow {
 /// use the device as long as it isn't streaming.
 class CaptureSource {
 public:
-    /// Throws a `Problem` when the device can't be used.
+    /// Throws a `Problem` if the device can't be used.
     CaptureSource(const CaptureDevice& device, const StoredConfig& config);
 
     const VideoNode& node() const { return m_node; }
     const CaptureDevice& device() const { return m_device; }
     bool isConnected() const;
-    /// Anew by the settings, while it doesn't stream.
+    /// Selects a mode according to the settings. Must not be called while the device is streaming.
     void chooseMode(const DirectShowConfig& config);
-    /// Whether the device still offers it: other programs may set what it sends.
+    /// Returns true if the device still offers the selected mode. Other programs can change what the device
+    /// sends.
     bool hasMode() const;
     const FrameFormat& format() const { return m_format; }
     const CaptureMode& mode() const { return m_mode; }
@@ -29,7 +30,7 @@ public:
     void stop();
     bool isStreaming() const { return m_stream.has_value(); }
 
-    // While it streams, for one thread
+    // Only while the device is streaming, and only on one thread at a time
     const v4l2_pix_format& pixels() const { return m_pixels; }
     VideoStream& stream() { return *m_stream; }
     PictureQueue& pictures() { return *m_pictures; }

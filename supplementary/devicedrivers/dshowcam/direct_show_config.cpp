@@ -13,7 +13,8 @@ namespace {
 constexpr char section[] = "Stored Configuration";
 constexpr char key[] = "Settings";
 
-/// A distributor may have a folder of its own, below the user's.
+/// Returns the file with the latest settings. It is in the user's folder, or in a subfolder if a distributor
+/// has configured one.
 Common::ProfileFile profile() {
     const std::string name = "dshowcam_x64.ini";
     std::string folder = Common::ProfileFile("rivora7_64.ini").readText("General", "OEMConfigLocation", "");

@@ -10,23 +10,23 @@ namespace DirectShow {
 
 enum class FlipMode : std::int32_t { Automatic, Never, Always };
 
-/// A camera's settings as hosts and the file of the latest ones store them: little-endian, of fixed
-/// layout.
+/// A camera's settings, as stored by hosts and in the file with the latest settings: little-endian, with a
+/// fixed layout.
 struct DirectShowConfig {
-    /// Milliseconds until a missing frame is told.
+    /// How long to wait for a frame before reporting an error, in milliseconds.
     std::uint32_t timeout = 3000;
     FlipMode flipMode = FlipMode::Automatic;
     /// Index into `pixelTypes`.
     std::int32_t pixelType = 0;
     std::int32_t showsErrors = 0;
-    /// Stop and start the device after every frame.
+    /// Not 0 if the device must be stopped and started again after every frame.
     std::int32_t restarts = 0;
-    /// Place among the devices that are there.
+    /// Index in the list of connected devices.
     std::int32_t deviceIndex = 0;
-    // What the user chose of the device's formats, else -1.
+    // The format selected by the user. -1 for each value that wasn't selected.
     std::int32_t width = -1;
     std::int32_t height = -1;
-    /// Between two frames, in 100 ns.
+    /// Time between two frames, in units of 100 ns.
     std::int32_t interval = -1;
     std::int32_t bitRate = -1;
     std::int32_t discardsZeros = 0;
@@ -40,7 +40,7 @@ struct DirectShowConfig {
 static_assert(sizeof(DirectShowConfig) == 212);
 static_assert(offsetof(DirectShowConfig, width) == 24 && offsetof(DirectShowConfig, baudRate) == 176);
 
-/// What the user has set of a device itself, which forgets it without power.
+/// Settings that the user has changed in the device itself. The device forgets them without power.
 struct SourceSettings {
     struct Control {
         std::uint32_t id;
@@ -49,18 +49,19 @@ struct SourceSettings {
 
     void set(std::uint32_t control, std::int32_t value);
 
-    /// As the device calls itself: another one in the same socket has its own settings.
+    /// The device's model name. Another model in the same socket has its own settings.
     char model[32] = "";
-    /// Counted from 1; 0 when none was chosen.
+    /// Counted from 1; 0 if the user hasn't selected an input.
     std::int32_t input = 0;
     std::int32_t controlCount = 0;
-    /// 0 when none was chosen.
+    /// 0 if the user hasn't selected a standard.
     std::uint64_t standard = 0;
-    /// The latest last, as some can be set only after others.
+    /// The control that was set last is at the end, because some can be set only after others.
     std::array<Control, 64> controls{};
 };
 
-/// What the host stores: behind the settings the device itself, as others may come and go before it.
+/// What the host stores for a camera. Besides the settings, this identifies the device by its location,
+/// because its index changes when other devices are connected or disconnected.
 struct StoredConfig {
     DirectShowConfig settings;
     DeviceLocation device;
@@ -71,7 +72,7 @@ static_assert(offsetof(StoredConfig, source) == 248 && sizeof(StoredConfig) == 8
 inline constexpr std::array baudRates{2400,  4800,   7200,   9600,   14400,  19200, 38400,
                                       57600, 115200, 128000, 230400, 460800, 921600};
 
-/// What the next new camera starts with.
+/// Returns the settings with which the next new camera starts.
 DirectShowConfig latestConfig();
 void saveLatestConfig(const DirectShowConfig& config);
 

@@ -25,7 +25,7 @@ using DeviceDriver::Problem;
 
 namespace {
 
-/// The settings' device among those that are there, or none.
+/// Returns the index of the camera's device in `devices`, or nothing if it isn't connected.
 std::optional<std::size_t> findDeviceIndex(const StoredConfig& config,
                                            const std::vector<CaptureDevice>& devices) {
     if (devices.empty())
@@ -64,11 +64,12 @@ QMessageBox::StandardButton askAbout(const Problem& problem, const std::string& 
     return static_cast<QMessageBox::StandardButton>(box.exec());
 }
 
-/// By the system's clock, which may be set meanwhile.
+/// Converts `time` to the system's clock. Compares the clocks each time, because the system's clock may be
+/// set in the meantime.
 std::uint64_t systemTime(VideoStream::Time time) {
     steady_clock::duration shortest = hours(1);
     std::int64_t ticks = 0;
-    // The thread may have to pause between two looks at the clocks.
+    // The thread may be interrupted while reading the clocks, so use the fastest of several attempts.
     for (int i = 0; i < 3; ++i) {
         const auto before = steady_clock::now();
         const std::int64_t now = Common::Timestamp::now().ticks();
@@ -116,7 +117,7 @@ int DirectShowDevice::flags() const {
     return config().settings.sendsText != 0;
 }
 
-/// As the latest camera was set up, but with a device that is free.
+/// Uses the latest settings, but with a device that no other camera uses.
 void DirectShowDevice::setNewConfig() {
     StoredConfig config{latestConfig(), {}, {}};
     const std::vector<CaptureDevice> devices = captureDevices();
@@ -165,7 +166,8 @@ void DirectShowDevice::startSource() {
     m_hasBegun = false;
 }
 
-/// The one that the settings name. Nobody fetches pictures meanwhile.
+/// Opens the device specified in the settings. The acquisition thread must not fetch pictures in the
+/// meantime.
 void DirectShowDevice::openSource() {
     m_source.reset();
     const std::vector<CaptureDevice> devices = captureDevices();
@@ -201,7 +203,7 @@ bool DirectShowDevice::editSettings(QWidget* parent, bool isNew) {
     m_isDialogOpen = true;
     const bool isAccepted = dialog.exec() == QDialog::Accepted;
     m_isDialogOpen = false;
-    // The dialog's buttons may have changed others.
+    // The buttons in the dialog may have changed other settings.
     StoredConfig after = config();
     if (isAccepted) {
         dialog.apply(after.settings);
@@ -211,7 +213,7 @@ bool DirectShowDevice::editSettings(QWidget* parent, bool isNew) {
         }
         setConfig(&after);
     }
-    // A gray device says nothing about the pixels of the next one.
+    // Don't store the pixel type of a gray device, because the next camera may have colors.
     DirectShowConfig latest = after.settings;
     if (dialog.isDeviceGray())
         latest.pixelType = latestConfig().pixelType;
@@ -225,7 +227,8 @@ int DirectShowDevice::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
     const StoredConfig before = config();
     const bool isAccepted = editSettings(parent, false);
     const StoredConfig after = config();
-    // The host asks for the source's own settings anyway; they need no new beginning.
+    // Ignore changes to the source's own settings: the host reads them anyway, and they don't require a
+    // restart.
     const bool isChanged = std::memcmp(&before, &after, offsetof(StoredConfig, source)) != 0;
     if (isAccepted && !(after.device == before.device))
         change([this] { openSource(); });
@@ -236,7 +239,8 @@ int DirectShowDevice::showDialog(QWidget* parent, StreamingDeviceInfo& info) {
     return 0;
 }
 
-/// What can't be done while the device streams. Pictures go on if the host has room for them.
+/// Runs `action` while the device isn't streaming. Afterwards, continues streaming if the new frames fit into
+/// the host's buffers.
 void DirectShowDevice::change(const std::function<void()>& action) {
     const SourceChange sourceChange(*this);
     const bool wasStreaming = m_source && m_source->isStreaming();
@@ -253,7 +257,8 @@ void DirectShowDevice::change(const std::function<void()>& action) {
     action();
 }
 
-/// A cable that was loose for a moment doesn't end a recording.
+/// Tries to open the device again until it is available. This way, a cable that was loose for a moment
+/// doesn't end a recording.
 void DirectShowDevice::reconnect() {
     constexpr milliseconds retryDelay(1000);
     bool isBack = false;
@@ -264,7 +269,7 @@ void DirectShowDevice::reconnect() {
         if (!m_preparedFormat || isUsable)
             return;
         try {
-            // Dialogs use the source.
+            // An open dialog is using the source.
             if (!m_isDialogOpen) {
                 openSource();
                 if (m_source->format() == m_preparedFormat)
@@ -272,11 +277,11 @@ void DirectShowDevice::reconnect() {
                 isBack = true;
             }
         } catch (...) {
-            // It isn't there yet, or others use it.
+            // The device isn't connected yet, or another program is using it.
         }
     }
     if (isBack)
-        notifyFormatChanged(); // of another model, or of another signal
+        notifyFormatChanged(); // it may be another model, or have another signal
     else
         QTimer::singleShot(retryDelay, &m_mainThread, [this] { reconnect(); });
 }
@@ -322,7 +327,7 @@ void DirectShowDevice::configureSource(QWidget* parent) {
 FrameFormat DirectShowDevice::format() const {
     if (m_source)
         return m_source->format();
-    // As it will most likely be once the device is there.
+    // The device isn't connected. Return the format that it will probably have.
     const DirectShowConfig settings = config().settings;
     FrameFormat expected{.type = &pixelTypeAt(settings.pixelType)};
     if (settings.width > 0 && settings.height > 0) {
@@ -343,7 +348,7 @@ void DirectShowDevice::notifyFormatChanged() {
     const auto before = m_describedFormat;
     const auto info = std::make_unique<StreamingDeviceInfo>();
     info->size = StreamingDeviceInfo::blockSize;
-    // Before the host knows: it may prepare for the new frames at once.
+    // Do this before notifying the host, because the host may prepare for the new frames immediately.
     describe(*info);
     if (!host().notifyConfigChanged(config(), info.get()))
         m_describedFormat = before;
@@ -367,7 +372,7 @@ void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
             startSource();
             m_preparedFormat = m_describedFormat;
             m_nextBuffer = 0;
-            // The recording begins all the same: nobody asks for the error.
+            // The recording starts regardless, so the host won't read the error text.
             if (hasSendingFailed)
                 host().reportProblem({errorText()});
             return;
@@ -414,7 +419,7 @@ std::optional<DirectShowDevice::FilledBuffer> DirectShowDevice::recordFrame(void
         }
         return filled;
     } catch (...) {
-        // Another signal has another format.
+        // If the video signal has changed, the format may have changed, too.
         m_isSourceUnavailable = !m_source->isConnected() || !m_source->hasMode();
         if (m_isSourceUnavailable)
             QMetaObject::invokeMethod(
@@ -434,7 +439,7 @@ std::optional<DirectShowDevice::FilledBuffer> DirectShowDevice::fetch(const Dire
         const auto next = pictures.next(end, m_wakeUp);
         if (!next)
             break;
-        // Whatever the device does at its start is in the first one.
+        // Skip the first picture, because it can show the effects of starting the device.
         const bool isFirst = !std::exchange(m_hasBegun, true);
         const bool isConverted = !isFirst && next->picture &&
                                  m_converter->convert(*next->picture, settings.flipMode == FlipMode::Always,
@@ -459,7 +464,8 @@ std::optional<DirectShowDevice::FilledBuffer> DirectShowDevice::fetch(const Dire
                                "Reason: Timeout waiting for completion of first frame"};
 }
 
-/// In a box, if the user wants that: each problem once, until frames come again.
+/// Shows the problem in a message box if the user has enabled this. Doesn't repeat the same problem until
+/// frames arrive again.
 void DirectShowDevice::showLater(const Problem& problem) {
     {
         const std::lock_guard lock(m_mutex);
@@ -475,7 +481,7 @@ void DirectShowDevice::showLater(const Problem& problem) {
                                               QString::fromStdString(problem.text), QMessageBox::Ok);
             box->setAttribute(Qt::WA_DeleteOnClose);
             box->setTextFormat(Qt::PlainText);
-            // Pictures go on meanwhile.
+            // Don't block the windows, because the acquisition continues.
             box->setModal(false);
             box->show();
         },

@@ -25,8 +25,8 @@ class DirectShowDevice : public DeviceDriver::Device, public DeviceDriver::HostB
 public:
     explicit DirectShowDevice(const DeviceDriver::Host& host);
 
-    /// Without stored settings the user sets the camera up; he also decides about a device that can't
-    /// be used. False when he gives up.
+    /// Opens a camera with stored settings. If `config` is null, the user sets up a new camera first. If the
+    /// device can't be used, the user decides how to continue. Returns false if the user cancels.
     bool open(const void* config, QWidget* parent);
     void describe(StreamingDeviceInfo& info);
 
@@ -45,10 +45,10 @@ private:
 
     StoredConfig config() const;
     void setNewConfig();
-    /// Whether the user has accepted the changed settings.
+    /// Returns true if the user has accepted the changes.
     bool editSettings(QWidget* parent, bool isNew);
     void openSource();
-    /// For frames of `m_preparedFormat`.
+    /// Starts streaming. The source must have the format of the host's buffers.
     void startSource();
     void change(const std::function<void()>& action);
     void reconnect();
@@ -62,10 +62,11 @@ private:
     bool canDeliver() const;
     std::optional<FilledBuffer> fetch(const DirectShowConfig& config, void* const* buffers);
 
-    // The main thread's own
+    // Main thread only
     std::optional<FrameFormat> m_describedFormat;
     bool m_isDialogOpen = false;
-    /// Calls for it that outlive the device are dropped.
+    /// Receives calls queued for the main thread. Calls that are still queued when the device is destroyed
+    /// are dropped.
     QObject m_mainThread;
 
     /// Ends the wait for a picture.
@@ -73,15 +74,16 @@ private:
     DeviceDriver::SourceLock m_sourceLock;
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     StoredConfig m_config;
     std::string m_shownProblem;
 
-    // The acquisition thread's own while it fetches, else the main thread's in a `SourceChange`.
+    // Used by the acquisition thread while it fetches a frame. At other times, the main thread may use these
+    // members during a `SourceChange`.
     std::unique_ptr<CaptureSource> m_source;
-    /// It has failed: nothing more comes before it is back.
+    /// True after the source has failed. No frames are fetched until it is available again.
     bool m_isSourceUnavailable = false;
-    /// What the host's buffers are made for, while frames are wanted.
+    /// The format of the host's buffers. Empty while no frames are needed.
     std::optional<FrameFormat> m_preparedFormat;
     std::optional<PictureConverter> m_converter;
     MissingPictures m_missing{host()};

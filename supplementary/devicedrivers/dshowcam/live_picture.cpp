@@ -30,7 +30,7 @@ void LivePicture::takePicture() try {
     const auto picture = m_source.stream().next(std::chrono::steady_clock::now(), m_wakeUp);
     if (!picture)
         return;
-    // Large pictures would keep the window busy.
+    // Don't show every picture, because large ones would keep the window busy.
     constexpr qint64 minInterval = 95;
     const bool isDue = !m_sinceLatest.isValid() || m_sinceLatest.elapsed() >= minInterval;
     const AVFrame* const read = isDue ? m_reader->read(picture->bytes, picture->size) : nullptr;
@@ -42,7 +42,7 @@ void LivePicture::takePicture() try {
     }
     m_source.stream().requeueBuffer(*picture);
 } catch (...) {
-    // After other problems it goes on.
+    // Continue unless the device was disconnected.
     m_notifier->setEnabled(m_source.isConnected());
     m_problem = QString::fromStdString(DeviceDriver::problemFromException().text);
     update();

@@ -13,7 +13,7 @@
 
 namespace DirectShow {
 
-/// What a device sees, while its host shows no pictures.
+/// Shows a device's pictures while the host doesn't show any.
 class LivePicture : public QWidget {
 public:
     explicit LivePicture(CaptureSource& source) : m_source(source) {}
@@ -36,7 +36,7 @@ private:
     QElapsedTimer m_sinceLatest;
     std::unique_ptr<QSocketNotifier> m_notifier;
     QImage m_picture;
-    /// Why there is none.
+    /// Why there is no picture; empty if there is one.
     QString m_problem;
 };
 

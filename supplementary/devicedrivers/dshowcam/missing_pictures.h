@@ -6,14 +6,14 @@
 
 namespace DirectShow {
 
-/// Tells the user of pictures that a recording misses: of the first one at once, of their number at
-/// the end.
+/// Notifies the user of pictures that are missing in a recording: immediately when the first one is lost, and
+/// with their total number at the end.
 class MissingPictures {
 public:
     explicit MissingPictures(const DeviceDriver::Host& host) : m_host(host) {}
 
     void add(std::uint64_t count);
-    /// The recording has ended.
+    /// Must be called when the recording has ended.
     void reportTotal();
 
 private:

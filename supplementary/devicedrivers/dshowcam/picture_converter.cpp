@@ -6,7 +6,7 @@ namespace DirectShow {
 
 namespace {
 
-/// Each pixel, or byte, is what `write` makes of the picture's.
+/// Copies the first `count` pixels or bytes of each row, converting each with `write`.
 template <typename Pixel, typename Write>
 void copyRows(const AVFrame& picture, std::uint8_t* top, std::ptrdiff_t stride, std::size_t count,
               Write write) {
@@ -49,7 +49,7 @@ bool isMostlyZero(const std::uint8_t* frame, const FrameFormat& format) {
     const std::uint32_t width = std::min(format.width, maxSide), height = std::min(format.height, maxSide);
     const std::size_t left = (format.width - width) / 2, top = (format.height - height) / 2;
     const std::uint32_t bytesPerPixel = format.type->bytesPerPixel;
-    // A fourth one belongs to no colour.
+    // The fourth byte of a pixel contains no color.
     const std::uint32_t colors = std::min(bytesPerPixel, 3u);
     std::size_t zeros = 0;
     for (std::size_t y = 0; y < height; ++y) {

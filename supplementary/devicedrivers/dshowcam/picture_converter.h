@@ -5,14 +5,14 @@
 
 namespace DirectShow {
 
-/// Writes pictures as a camera's frames. For one thread at a time.
+/// Converts pictures to a camera's frames. Must not be used by several threads at the same time.
 class PictureConverter {
 public:
     explicit PictureConverter(const FrameFormat& format)
         : m_format(format), m_converter(format.type->pixels) {}
 
-    /// Of a picture as large as the frame, into rows that are `bytesPerLine` bytes apart. False when there
-    /// is no way.
+    /// Converts a picture that has the size of the frame. The frame's rows are `bytesPerLine` bytes apart.
+    /// Returns false if the format can't be converted.
     bool convert(const AVFrame& picture, bool flips, std::uint8_t* frame, std::size_t bytesPerLine);
 
 private:
@@ -20,7 +20,7 @@ private:
     Common::PixelConverter m_converter;
 };
 
-/// Whether at least 80 % of the bytes in the frame's middle are zero.
+/// Returns true if at least 80% of the bytes in the middle of the frame are zero.
 bool isMostlyZero(const std::uint8_t* frame, const FrameFormat& format);
 
 } // namespace DirectShow

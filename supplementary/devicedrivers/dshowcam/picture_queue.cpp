@@ -6,7 +6,8 @@ namespace DirectShow {
 
 namespace {
 
-/// The device keeps as many buffers to fill meanwhile.
+/// Number of pictures decoded at the same time. This leaves the device as many buffers to fill in the
+/// meantime.
 constexpr std::size_t decodedAtOnce = 4;
 
 } // namespace
@@ -29,7 +30,7 @@ std::optional<PictureQueue::Item> PictureQueue::next(VideoStream::Time end,
             --m_count;
             return Item{oldest.picture, oldest.source.time, oldest.source.lostBefore};
         }
-        // Others may come before it is read.
+        // Wait for new pictures, too, because they may arrive before the oldest one is decoded.
         m_wakeUp.waitUntilReadable(m_stream.descriptor(), std::chrono::seconds(1));
         m_wakeUp.reset();
     }

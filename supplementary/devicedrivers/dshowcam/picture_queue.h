@@ -16,20 +16,20 @@ namespace DirectShow {
 class PictureQueue {
 public:
     struct Item {
-        /// Null when it is damaged. It holds until `releasePicture`.
+        /// Null if the picture is damaged. Valid until `releasePicture` is called.
         const AVFrame* picture;
         std::optional<VideoStream::Time> time;
-        /// How many before it the device has sent in vain.
+        /// Number of pictures lost between the previous picture and this one.
         std::uint32_t lostBefore;
     };
 
     PictureQueue(VideoStream& stream, const v4l2_pix_format& source, const FrameFormat& format);
 
-    /// The oldest one; empty after the time, or when the wait was ended.
+    /// Returns the oldest picture. Returns nothing if there is none by `end`, or if `wakeUp` ends the wait.
     std::optional<Item> next(VideoStream::Time end, const Common::WakeUpEvent& wakeUp);
-    /// The latest one, before the next is asked for.
+    /// Releases the picture returned last. Must be called before the next call to `next`.
     void releasePicture();
-    /// Forgets what has come, and begins anew.
+    /// Discards all received pictures and restarts the device.
     void restart();
 
 private:
@@ -40,24 +40,25 @@ private:
         VideoStream::Picture source{};
         const AVFrame* picture = nullptr;
         std::atomic<bool> isRead = false;
-        /// Last, as the end of its thread is waited for.
+        /// Must be the last member, because its destructor waits for the thread that uses the others.
         std::future<void> work;
     };
 
     Job& jobAt(std::size_t index) { return m_jobs[(m_first + index) % m_jobs.size()]; }
-    /// False when the device has failed. Throws that when all that came before has been taken.
+    /// Returns false if the device has failed. The error is thrown once all earlier pictures have been
+    /// returned.
     bool fillQueue(VideoStream::Time end, const Common::WakeUpEvent& wakeUp);
     void startJob(Job& job, const VideoStream::Picture& source);
 
     VideoStream& m_stream;
-    /// Set when a job has ended.
+    /// Set when a job is finished.
     Common::WakeUpEvent m_wakeUp;
     const bool m_isCompressed;
-    /// A ring: `m_count` are taken, from `m_first` on.
+    /// A ring buffer. `m_count` jobs are in use, starting with `m_first`.
     std::deque<Job> m_jobs;
     std::size_t m_first = 0;
     std::size_t m_count = 0;
-    /// What the device has failed with behind them.
+    /// The device's error, which is thrown after the pictures received before it.
     std::exception_ptr m_failure;
 };
 

@@ -17,8 +17,8 @@ using Common::checkAllocated;
 
 namespace {
 
-/// FFmpeg rounds a width up to 64 before it counts pixels, and some devices send a few rows more
-/// than they have announced.
+/// Tolerance for the width and height of compressed pictures. FFmpeg rounds the width up to a multiple of 64
+/// before counting pixels, and some devices send a few more rows than announced.
 constexpr std::int64_t sizeTolerance = 128;
 
 bool hasFullRange(const v4l2_pix_format& source, const SourcePixels& pixels) {
@@ -28,7 +28,8 @@ bool hasFullRange(const v4l2_pix_format& source, const SourcePixels& pixels) {
     return pixels.isGray || quantization == V4L2_QUANTIZATION_FULL_RANGE;
 }
 
-/// Where a picture's headers end. They may hold a thumbnail, a whole picture of its own.
+/// Returns the offset at which the headers of a JPEG picture end. The headers may contain a thumbnail, which
+/// is a complete picture itself.
 std::size_t headersEnd(const std::uint8_t* jpeg, std::size_t size) {
     constexpr std::uint8_t marker = 0xff, startOfScan = 0xda;
     std::size_t at = 2;
@@ -58,11 +59,11 @@ PictureReader::PictureReader(const v4l2_pix_format& source, const FrameFormat& f
 void PictureReader::openDecoder() {
     const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
     m_decoder.reset(checkAllocated(avcodec_alloc_context3(codec)));
-    // Many webcams leave something out, picture after picture.
+    // Log errors only as details, because many webcams omit some data in every picture.
     m_decoder->log_level_offset = AV_LOG_TRACE;
     m_decoder->thread_count = 1;
     m_decoder->max_pixels = (m_format.width + sizeTolerance) * (m_format.height + sizeTolerance);
-    // By this it tells a field, and waits for the other one.
+    // With this size, the decoder recognizes that it received a single field, and waits for the other one.
     if (m_hasFields) {
         m_decoder->width = static_cast<int>(m_format.width);
         m_decoder->height = static_cast<int>(m_format.height);
@@ -88,7 +89,7 @@ bool PictureReader::decode(const std::uint8_t* bytes, std::size_t size) {
     const bool hasFields = memmem(bytes + pixels, size - pixels, beginning, sizeof beginning) != nullptr;
     if (std::exchange(m_hasFields, hasFields) != hasFields || !m_decoder)
         openDecoder();
-    // The decoder copies what it reads.
+    // The decoder copies the data and never changes it.
     m_packet->data = const_cast<std::uint8_t*>(bytes);
     m_packet->size = static_cast<int>(size);
     return size > 0 && m_decoder && avcodec_send_packet(m_decoder.get(), m_packet.get()) >= 0 &&
@@ -111,7 +112,7 @@ bool PictureReader::enlarge() {
     return true;
 }
 
-/// Makes `m_picture` a frame on the device's own pixels.
+/// Makes `m_picture` refer to the device's data, without a copy.
 bool PictureReader::refer(const std::uint8_t* bytes, std::size_t size) {
     AVFrame& frame = *m_picture;
     av_frame_unref(&frame);
@@ -127,14 +128,14 @@ bool PictureReader::refer(const std::uint8_t* bytes, std::size_t size) {
     const auto row = std::max<std::int64_t>(m_source.bytesperline, minRowSizes[0]);
     std::int64_t end = 0;
     for (int plane = 0; plane < 4 && minRowSizes[plane] > 0; ++plane) {
-        // Rows of all planes are longer than they need be by the same factor.
+        // In each plane, rows are longer than necessary by the same factor.
         const std::int64_t stride = minRowSizes[plane] == minRowSizes[0] ? row : row / 2;
         const auto& layout = *av_pix_fmt_desc_get(m_pixels.pixels);
         const std::int64_t rows =
             plane == 0 ? frame.height : AV_CEIL_RSHIFT(frame.height, layout.log2_chroma_h);
         frame.data[plane] = const_cast<std::uint8_t*>(bytes) + end;
         frame.linesize[plane] = static_cast<int>(stride);
-        // The last row may end with its pixels.
+        // The last row may have no padding.
         if (end + stride * (rows - 1) + minRowSizes[plane] > std::int64_t(size))
             return false;
         end += stride * rows;

@@ -7,31 +7,33 @@
 
 namespace DirectShow {
 
-/// Makes of the bytes that a device sends a picture for FFmpeg. For one thread at a time.
+/// Converts the data sent by a device to a picture for FFmpeg. Must not be used by several threads at the
+/// same time.
 class PictureReader {
 public:
-    /// What pictures have beyond the size of `format` is cut off.
+    /// Pictures that are larger than `format` are cropped.
     PictureReader(const v4l2_pix_format& source, const FrameFormat& format);
 
     bool isCompressed() const { return m_pixels.isCompressed(); }
-    /// Null for a damaged picture. It holds until the next call, and while the bytes do.
+    /// Returns null if the picture is damaged. The result is valid until the next call, and only as long as
+    /// `bytes`.
     const AVFrame* read(const std::uint8_t* bytes, std::size_t size);
 
 private:
     void openDecoder();
     bool decode(const std::uint8_t* bytes, std::size_t size);
     bool refer(const std::uint8_t* bytes, std::size_t size);
-    /// Some devices compress smaller pictures than they have announced.
+    /// Scales the picture up to the announced size, because some devices send smaller ones.
     bool enlarge();
 
     v4l2_pix_format m_source;
     SourcePixels m_pixels;
     FrameFormat m_format;
     Common::AvPointer<AVCodecContext> m_decoder;
-    /// The pictures come as two fields, one behind the other.
+    /// True if pictures are sent as two fields, one after the other.
     bool m_hasFields = false;
     Common::AvPointer<AVPacket> m_packet;
-    /// On the device's own pixels, or decoded.
+    /// Refers to the device's data, or contains the decoded picture.
     Common::AvPointer<AVFrame> m_picture;
     Common::AvPointer<SwsContext> m_scaler;
 };

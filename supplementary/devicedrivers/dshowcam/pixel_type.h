@@ -12,30 +12,30 @@ extern "C" {
 
 namespace DirectShow {
 
-/// How a camera's frames lie in memory.
+/// How the pixels of a camera's frames are stored in memory.
 struct PixelType {
     const char* name;
     AVPixelFormat pixels;
     StreamingDeviceInfo::ColorModel model;
     std::uint32_t bytesPerPixel;
     std::uint32_t bitDepth;
-    // Red, green, blue
+    // For red, green and blue
     std::array<std::uint32_t, 3> bits;
     std::array<std::uint32_t, 3> shifts;
     Common::VideoFormat videoFormat;
-    /// Else only older hosts take it.
+    /// False if only older hosts support this type.
     bool isUsual;
 
-    /// More than 8 bits of gray, as the device has them.
+    /// Returns true for gray pixels with more than 8 bits. They are copied from the device, never converted.
     bool isDeepGray() const { return bitDepth > 8; }
 };
 
-/// In the order of `DirectShowConfig::pixelType`.
+/// `DirectShowConfig::pixelType` is an index into this array.
 extern const std::array<PixelType, 10> pixelTypes;
-/// The first one for an index that doesn't exist.
+/// Returns the first type if the index is invalid.
 const PixelType& pixelTypeAt(std::int32_t index);
 
-/// The frames that a camera delivers.
+/// The format of the frames that a camera delivers.
 struct FrameFormat {
     const PixelType* type = &pixelTypes[0];
     std::uint32_t width = 640;

@@ -15,7 +15,7 @@ namespace DirectShow {
 
 namespace {
 
-/// "COM5" is the fifth serial port of the computer.
+/// Returns the path of a serial port. "COM5" is the fifth port of the computer.
 std::string portPath(const std::string& name) {
     if (name.find('/') != std::string::npos)
         return name;
@@ -45,14 +45,14 @@ bool sendText(const DirectShowConfig& config) {
     if (port < 0)
         return false;
     bool isSent = false;
-    // Anything else would be a file of the user's.
+    // Don't write to anything else, because it could be one of the user's files.
     if (isatty(port)) {
         const auto last = static_cast<std::int32_t>(baudRates.size()) - 1;
         setUp(port, baudRates[std::clamp(config.baudRate, 0, last)]);
         const std::string line(config.text, strnlen(config.text, sizeof config.text));
         isSent = write(port, (line + "\r\n").c_str(), line.size() + 2) > 0;
     }
-    // Closing waits until all of it is on the line.
+    // Closing the port waits until everything has been sent.
     close(port);
     return isSent;
 }

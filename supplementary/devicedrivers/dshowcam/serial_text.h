@@ -4,8 +4,8 @@
 
 namespace DirectShow {
 
-/// Sends the camera's text and an end of line to its COM port; false when that can't be opened
-/// or takes nothing.
+/// Sends the camera's text and a line break to its COM port. Returns false if the port can't be opened or
+/// doesn't accept any data.
 bool sendText(const DirectShowConfig& config);
 
 } // namespace DirectShow

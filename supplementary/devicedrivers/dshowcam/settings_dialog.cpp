@@ -209,7 +209,8 @@ std::optional<std::size_t> SettingsDialog::chosenDevice() const {
 }
 
 void SettingsDialog::accept() {
-    // An older host converts whatever it gets, and nothing is lost of a gray device's own pixels.
+    // Older hosts can convert all pixel types. The type of a gray device is accepted, too, because it
+    // preserves everything the device delivers.
     const int type = m_pixelType->currentIndex();
     if (!m_host.needsConversionEntries() && !pixelTypes[type].isUsual && type != m_grayType) {
         QMessageBox::warning(this, "Warning",

@@ -18,27 +18,28 @@ class QPushButton;
 
 namespace DirectShow {
 
-/// A camera's settings, on two pages.
+/// Shows a camera's settings on two pages.
 class SettingsDialog : public QDialog {
 public:
     SettingsDialog(const DeviceDriver::Host& host, const DirectShowConfig& config, QWidget* parent);
 
-    /// `chosen` is the camera's own, if it is there, and `used` the one that it holds.
+    /// Lists the devices. `chosen` is the camera's device, if it is connected. `used` is the device that the
+    /// camera has opened, or null.
     void showDevices(const std::vector<CaptureDevice>& devices, std::optional<std::size_t> chosen,
                      const DeviceLocation* used);
     void showFrameSize(const FrameFormat& format);
-    /// A gray device's own; else what the user wants.
+    /// Selects the pixel type of a gray device. For other devices, selects the type chosen by the user.
     void proposePixelType();
     bool isDeviceGray() const { return m_grayType.has_value(); }
-    /// What the two buttons do, as long as no other device is chosen.
+    /// Sets what the two buttons do. They are disabled while another device is selected.
     void allowSourceDialogs(const std::function<void()>& configureSource,
                             const std::function<void()>& configurePin);
-    /// While the camera is recorded.
+    /// Disables the settings that can't be changed while the camera is being recorded.
     void lockFormat();
 
     void accept() override;
     void apply(DirectShowConfig& config) const;
-    /// Another than at first.
+    /// Returns the selected device if it differs from the one selected at first.
     std::optional<std::size_t> chosenDevice() const;
 
 private:

@@ -6,7 +6,7 @@
 
 namespace DirectShow {
 
-/// A capture device's file, as long as it is open.
+/// The open file of a capture device.
 class VideoNode {
 public:
     explicit VideoNode(const std::string& path);
@@ -15,7 +15,8 @@ public:
     ~VideoNode();
 
     int descriptor() const { return m_descriptor; }
-    /// From any thread; 0 or the error's number, which is that of the opening when that has failed.
+    /// Sends a request to the device. Returns 0 or an error number. If the file couldn't be opened, every
+    /// request returns that error. Thread-safe.
     int request(unsigned long code, void* argument) const;
 
 private:
@@ -23,14 +24,15 @@ private:
     const int m_openingError;
 };
 
-/// As the devices write their names: without a zero where there is no room for one.
+/// Returns the text in a field of a device's response. If the text fills the field, it has no terminating
+/// zero.
 template <std::size_t size>
 std::string videoText(const std::uint8_t (&field)[size]) {
     const char* const text = reinterpret_cast<const char*>(field);
     return {text, strnlen(text, size)};
 }
 
-/// What a person can do about an error of a device.
+/// Returns a message that describes a device's error and what the user can do about it.
 std::string captureProblem(int error);
 
 } // namespace DirectShow

@@ -21,7 +21,7 @@ namespace DirectShow {
 
 namespace {
 
-/// The answer for one after the other, until the device has no more.
+/// Requests items from the device until there are no more, and calls `use` with each of them.
 template <typename Item, typename Use>
 void forEachItem(const VideoNode& node, unsigned long request, Use use) {
     for (Item item{}; node.request(request, &item) == 0; ++item.index)
@@ -121,7 +121,7 @@ void VideoSourceDialog::addSignal(QFormLayout& form) {
     showSignal();
 }
 
-/// As the device has it now: each input has its own standards.
+/// Shows the device's current settings. The standards are listed again, because each input has its own.
 void VideoSourceDialog::showSignal() {
     int input = 0;
     if (m_input && m_node.request(VIDIOC_G_INPUT, &input) == 0)
@@ -136,7 +136,7 @@ void VideoSourceDialog::showSignal() {
                 similar = m_standard->count();
             m_standard->addItem(QString::fromStdString(videoText(standard.name)), qulonglong(standard.id));
         });
-        // "PAL" has all those of its kind, too.
+        // Prefer an exact match, because "PAL", for example, includes all its variants.
         const int same = m_standard->findData(qulonglong(current));
         m_standard->setCurrentIndex(same >= 0 ? same : similar);
     }
@@ -270,7 +270,7 @@ VideoSourceDialog::Control VideoSourceDialog::createList(const v4l2_queryctrl& c
         v4l2_querymenu entry{};
         entry.id = id;
         entry.index = static_cast<std::uint32_t>(index);
-        // Some values are left out.
+        // Some values in the range don't exist.
         if (m_node.request(VIDIOC_QUERYMENU, &entry) != 0)
             continue;
         const char* const name = reinterpret_cast<const char*>(&entry.name);
@@ -287,7 +287,7 @@ VideoSourceDialog::Control VideoSourceDialog::createList(const v4l2_queryctrl& c
 
 void VideoSourceDialog::set(std::uint32_t id, int value) {
     v4l2_control control{id, value};
-    // What the device refuses, or makes of it, shows at once.
+    // If the device rejects or adjusts the value, `refresh` shows that immediately.
     if (m_node.request(VIDIOC_S_CTRL, &control) == 0)
         m_settings.set(id, value);
     refresh();

@@ -18,14 +18,15 @@ namespace DirectShow {
 
 class LivePicture;
 
-/// All that a device lets be set about its pictures. It acts at once, and shows here when the host has
-/// stopped the pictures.
+/// Lets the user change a device's settings. Changes take effect immediately. If the host isn't showing the
+/// device's pictures, the dialog shows them.
 class VideoSourceDialog : public QDialog {
 public:
-    /// Carries out a request, which answers 0 or an error's number, while the device doesn't stream.
+    /// Executes a request while the device isn't streaming. The request returns 0 or an error number.
     using SignalChange = std::function<void(const std::function<int()>&)>;
 
-    /// Notes in `settings` what the user sets. Without `change` a grabber's signal can't be chosen.
+    /// Stores the user's changes in `settings`. Without `change`, the signal of a frame grabber can't be
+    /// changed.
     VideoSourceDialog(const DeviceDriver::Host& host, CaptureSource& source, SourceSettings& settings,
                       const SignalChange& change, QWidget* parent);
 
@@ -47,14 +48,14 @@ private:
     void showSignal();
     void changeSignal(const std::function<int()>& request);
     void set(std::uint32_t id, int value);
-    /// One may change or lock others.
+    /// Updates all controls, because changing one of them may change or lock others.
     void refresh();
 
     const DeviceDriver::Host& m_host;
     const VideoNode& m_node;
     SourceSettings& m_settings;
     const SignalChange m_change;
-    // Null for what the device doesn't have
+    // Null if the device doesn't have them
     QComboBox* m_input = nullptr;
     QComboBox* m_standard = nullptr;
     QLabel* m_timings = nullptr;

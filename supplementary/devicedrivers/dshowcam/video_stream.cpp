@@ -16,12 +16,14 @@ using DeviceDriver::Problem;
 namespace {
 
 constexpr std::uint32_t bufferCount = 8;
-/// A device that says nothing for so long after a fault has to be started anew.
+/// If no pictures arrive for this long after a fault, the device must be restarted.
 constexpr auto timeoutAfterFault = 1s;
-/// The same after all buffers were full: no fault shows then. Otherwise it may wait for a trigger.
+/// The same applies after all buffers were full, because a fault can't be detected then. At other times there
+/// is no such limit, because the device may be waiting for a trigger.
 constexpr auto timeoutAfterFullQueue = 3s;
 
-/// FFmpeg's scaler reads some bytes behind a picture, which may end with its page.
+/// Size of the unused memory after each buffer. FFmpeg's scaler reads a few bytes beyond the end of a
+/// picture, which may be the end of its memory page.
 std::size_t spareSize() {
     return static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
 }
@@ -112,7 +114,7 @@ void VideoStream::release() {
     m_node.request(VIDIOC_STREAMOFF, &type);
     for (const Buffer& buffer : m_buffers)
         munmap(buffer.bytes, buffer.size + spareSize());
-    // Only then may others use the device, and its format be changed.
+    // Other programs can't use the device, and its format can't be changed, until the buffers are released.
     v4l2_requestbuffers none{};
     none.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     none.memory = V4L2_MEMORY_MMAP;
@@ -139,7 +141,7 @@ std::optional<VideoStream::Picture> VideoStream::next(Time end, const Common::Wa
     }
 }
 
-/// Empty when the device has thrown the picture away itself.
+/// Returns nothing if the picture was damaged, or if the device has discarded it.
 std::optional<VideoStream::Picture> VideoStream::fetch() {
     v4l2_buffer buffer = videoBuffer();
     if (const int error = m_node.request(VIDIOC_DQBUF, &buffer)) {
@@ -169,12 +171,12 @@ std::optional<VideoStream::Picture> VideoStream::fetch() {
         --m_olderPictures;
         m_restartDeadline = steady_clock::now() + timeoutAfterFullQueue;
     }
-    // Some devices don't count.
+    // Some devices don't number their pictures.
     if (m_nextSequence && buffer.sequence - *m_nextSequence < 1u << 31)
         picture.lostBefore = buffer.sequence - *m_nextSequence;
     m_nextSequence = buffer.sequence + 1;
 
-    // Some tell 0, or the time of another clock.
+    // Some devices report 0, or the time of another clock.
     const Time time(seconds(buffer.timestamp.tv_sec) + microseconds(buffer.timestamp.tv_usec));
     const auto age = steady_clock::now() - time;
     if ((buffer.flags & V4L2_BUF_FLAG_TIMESTAMP_MASK) == V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC && age > -1s &&

@@ -19,14 +19,14 @@ namespace DirectShow {
 class VideoStream {
 public:
     using Time = std::chrono::steady_clock::time_point;
-    /// Stays as it is until it is given back.
+    /// Stays unchanged until `requeueBuffer` returns its buffer to the device.
     struct Picture {
         const std::uint8_t* bytes;
         std::size_t size;
-        /// None when the device doesn't tell a sound one.
+        /// Empty if the device doesn't report a plausible time.
         std::optional<Time> time;
         std::uint32_t buffer;
-        /// How many the device has sent in vain since the latest sound one.
+        /// Number of pictures lost since the previous undamaged picture.
         std::uint32_t lostBefore;
     };
 
@@ -35,15 +35,16 @@ public:
     VideoStream& operator=(const VideoStream&) = delete;
     ~VideoStream();
 
-    /// Readable when there is a picture, or an error.
+    /// Can be polled. The file is readable if there is a picture or an error.
     int descriptor() const { return m_node.descriptor(); }
 
-    /// The oldest one; empty after the time, or when the wait was ended. Throws when a transfer has
-    /// failed. The next call starts the device anew: nobody may read older pictures by then.
+    /// Returns the oldest picture. Returns nothing if there is none by `end`, or if `wakeUp` ends the wait.
+    /// Throws an exception if a transfer has failed. The next call then restarts the device, so older
+    /// pictures must no longer be used.
     std::optional<Picture> next(Time end, const Common::WakeUpEvent& wakeUp);
-    /// From any thread.
+    /// Returns the picture's buffer to the device. Thread-safe.
     void requeueBuffer(const Picture& picture);
-    /// Forgets what has come, and begins anew.
+    /// Discards all received pictures and restarts the device.
     void restart();
 
 private:
@@ -56,16 +57,18 @@ private:
     void start();
     void release();
     std::optional<Picture> fetch();
-    /// 0 while the device has a buffer to fill.
+    /// Returns the number of pictures in the queue if all buffers are full, or 0 if the device still has a
+    /// buffer to fill.
     std::size_t picturesInFullQueue() const;
 
     const VideoNode& m_node;
     std::vector<Buffer> m_buffers;
-    /// Of the next picture, if none is lost.
+    /// Expected sequence number of the next picture, if none is lost.
     std::optional<std::uint32_t> m_nextSequence;
-    /// Without a sound picture until then, the device has to be started anew.
+    /// The device must be restarted if no undamaged picture arrives by then.
     std::optional<Time> m_restartDeadline;
-    /// How many still come that the latest full queue had: what follows shows that the device goes on.
+    /// Number of pictures still to be fetched that were in the queue when it was full. Only later pictures
+    /// show that the device is still working.
     std::size_t m_olderPictures = 0;
     bool m_hasFailed = false;
 };

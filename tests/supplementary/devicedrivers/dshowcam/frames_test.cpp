@@ -19,7 +19,7 @@ using Bytes = SimulatedWebcam::Bytes;
 
 class WebcamFramesTest : public WebcamTest {
 protected:
-    /// So many pictures of one row of pixels over and over.
+    /// Makes the webcam send pictures that repeat `pixels`.
     void send(std::uint32_t pixelFormat, const Bytes& pixels) {
         webcam->modes = {{pixelFormat, 64, 48, 100}};
         webcam->picture = [pixels](const SimulatedWebcam::Mode& mode, std::uint64_t) {
@@ -40,7 +40,7 @@ protected:
 TEST_F(WebcamFramesTest, ConvertsFramesToEachPixelType) {
     const Bytes blackAndWhite{0x10, 0x80, 0xEB, 0x80};
     const Bytes red{81, 90, 81, 240};
-    // Red and green, then green and blue
+    // A row of red and green pixels, followed by a row of green and blue ones
     Bytes orange(2 * 64, 100);
     for (int x = 0; x < 64; x += 2) {
         orange[x] = 200;
@@ -83,7 +83,7 @@ TEST_F(WebcamFramesTest, ConvertsFramesToEachPixelType) {
         EXPECT_EQ(device->info().videoFormat, each.videoFormat);
         EXPECT_EQ(device->info().frameSize, each.frameSize);
         ASSERT_TRUE(device->prepareRecord(true)) << device->errorString().toStdString();
-        // Colours are rounded on their way.
+        // Colors are rounded during the conversion.
         EXPECT_THAT(firstBytes(device->recordFrame(true), each.received.size()),
                     Pointwise(Truly([](const std::tuple<int, int>& pair) {
                                   return std::abs(std::get<0>(pair) - std::get<1>(pair)) < 4;
@@ -92,7 +92,7 @@ TEST_F(WebcamFramesTest, ConvertsFramesToEachPixelType) {
     }
 }
 
-/// Of any width, and some devices send more rows than they have announced.
+/// The width can be any number. Also, some devices send more rows than announced.
 TEST_F(WebcamFramesTest, SupportsAnyFrameSize) {
     constexpr std::pair<int, int> sizes[] = {{800, 600},   {848, 480},   {720, 576}, {352, 288},
                                              {2592, 1944}, {1920, 1080}, {333, 250}, {64, 3}};
@@ -112,8 +112,8 @@ TEST_F(WebcamFramesTest, SupportsAnyFrameSize) {
     }
 }
 
-/// Grabbers send two fields, one behind the other; others a smaller picture than they have announced, or a
-/// thumbnail with it.
+/// Frame grabbers send two fields, one after the other. Other devices send a smaller picture than announced,
+/// or include a thumbnail.
 TEST_F(WebcamFramesTest, DeliversTheAnnouncedSizeForUnusualJpegs) {
     const auto jpeg = [](int width, int height, std::uint64_t number) {
         return clipPicture(V4L2_PIX_FMT_MJPEG, width, height, number);
@@ -167,7 +167,7 @@ TEST_F(WebcamFramesTest, ContinuesAfterAFailedTransfer) {
     EXPECT_TRUE(device->recordFrame(false));
 }
 
-/// FFmpeg reads on behind a picture, where its buffer ends.
+/// FFmpeg reads beyond the end of a picture, where the device's buffer may end.
 TEST_F(WebcamFramesTest, DoesNotReadPastTheEndOfDeviceBuffers) {
     const struct {
         int pixelType;
@@ -185,7 +185,7 @@ TEST_F(WebcamFramesTest, DoesNotReadPastTheEndOfDeviceBuffers) {
     }
 }
 
-/// Nothing tells of it, as there was no buffer that could come back as faulty.
+/// The device doesn't report this fault, because it had no free buffer to return as faulty.
 TEST_F(WebcamFramesTest, RecoversFromAFailedTransferWithoutFreeBuffers) {
     webcam->isOnDemand = true;
     const DeviceHandle device = open({.timeout = 4000});
@@ -199,7 +199,7 @@ TEST_F(WebcamFramesTest, RecoversFromAFailedTransferWithoutFreeBuffers) {
     for (int i = 0; i < 8; ++i)
         ASSERT_TRUE(device->recordFrame(false));
 
-    // One that waits for a trigger isn't started anew: that would cost a picture.
+    // A device that is waiting for a trigger isn't restarted, because that would lose a picture.
     messages.clear();
     webcam->send(1);
     ASSERT_TRUE(device->recordFrame(false));
@@ -207,7 +207,7 @@ TEST_F(WebcamFramesTest, RecoversFromAFailedTransferWithoutFreeBuffers) {
     EXPECT_THAT(messages, ElementsAre(HasSubstr("Timeout waiting for a frame")));
 }
 
-/// While those before are still being decoded.
+/// The transfer fails while earlier frames are still being decoded.
 TEST_F(WebcamFramesTest, ReportsAFailedTransferWhileDecodingFrames) {
     webcam->modes = {{V4L2_PIX_FMT_MJPEG, 64, 48, 30}};
     webcam->isOnDemand = true;
@@ -226,7 +226,7 @@ TEST_F(WebcamFramesTest, ReportsFramesDroppedDuringARecording) {
     webcam->isOnDemand = true;
     const DeviceHandle device = open({});
     ASSERT_TRUE(device->prepareRecord(false));
-    // There is room for eight.
+    // The device has eight buffers.
     webcam->send(12);
     for (int i = 0; i < 7; ++i)
         ASSERT_TRUE(device->recordFrame(false));
@@ -294,10 +294,10 @@ TEST_F(WebcamFramesTest, KeepsFramesUntilTheHostRequestsThem) {
         ASSERT_TRUE(device->prepareRecord(false));
         Common::FrameHandle previous;
         int next = 0;
-        // 200 ms at 30 a second are six.
+        // At 30 pictures per second, a host that is busy for 200 ms has to fetch six of them afterwards.
         for (const int pictures : {7, 1, 8, 2}) {
             onDemand->send(pictures);
-            // The very first one is left out.
+            // The very first picture is skipped.
             for (int i = next == 0; i < pictures; ++i) {
                 const Common::FrameHandle frame = device->recordFrame(false);
                 ASSERT_TRUE(frame) << PrintToString(messages);
@@ -310,7 +310,7 @@ TEST_F(WebcamFramesTest, KeepsFramesUntilTheHostRequestsThem) {
             next += pictures;
         }
         EXPECT_LT(std::abs(Common::Timestamp::now() - previous->getTimestamp()), 100'000'000);
-        // Black and white are others in each of the two.
+        // The two formats use different values for black and white, but the frames must not.
         const Common::Buffer& pixels = *previous->getBuffer();
         const auto [darkest, brightest] =
             std::minmax_element(pixels.getData(), pixels.getData() + pixels.getSize());
@@ -339,7 +339,7 @@ TEST_F(WebcamFramesTest, RestartsTheDeviceForEachFrameIfConfigured) {
 }
 
 TEST_F(WebcamFramesTest, SurvivesInvalidDataFromTheDevice) {
-    // Other damage with each `--gtest_shuffle`.
+    // With `--gtest_shuffle`, the damage is different each time.
     std::mt19937 random(UnitTest::GetInstance()->random_seed());
     const auto anyNumber = [&random] { return random() % 2 ? random() : random() % 4096; };
     int received = 0;
@@ -399,7 +399,7 @@ TEST_F(WebcamFramesTest, SendsATextToTheSerialPortBeforeARecording) {
     close(terminal);
     device.reset();
 
-    // A file of the user's stays as it is, and the recording begins all the same.
+    // If the port is one of the user's files, it stays unchanged, and the recording starts regardless.
     char file[] = "/tmp/ostrel_portXXXXXX";
     close(mkstemp(file));
     std::strcpy(config.port, file);

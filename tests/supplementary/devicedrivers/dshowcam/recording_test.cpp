@@ -58,7 +58,7 @@ TEST_F(WebcamIntegrationTest, ContinuesARecordingAfterReconnecting) {
     ASSERT_TRUE(waitFor([&] { return !application.messages().filter("has been unplugged").isEmpty(); }));
     QTest::qWait(100);
     const int framesBefore = framesShown;
-    webcam->isBusy = true; // other programs look at what is new
+    webcam->isBusy = true; // other programs examine new devices
     plug(3, webcam);       // the system may give it another name
     QTest::qWait(1200);
     webcam->isBusy = false;
@@ -93,12 +93,12 @@ TEST_F(WebcamIntegrationTest, ContinuesAfterTheVideoSignalChanges) {
 TEST_F(WebcamIntegrationTest, StopsWithoutWaitingForMissingFrames) {
     ASSERT_TRUE(waitFor([&] { return framesShown > 0; }));
     webcam->setDeliversNoFrames(true);
-    // Whatever has come already is shown.
+    // Frames that have already arrived are still shown.
     QTest::qWait(100);
     const auto start = std::chrono::steady_clock::now();
     displays->show({});
     EXPECT_FALSE(operations->isAcquiring(0));
-    // It would wait for ten minutes.
+    // The driver waits ten minutes for a frame.
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 

@@ -60,7 +60,7 @@ TEST_F(WebcamSettingsTest, StartsNewCamerasWithTheLatestSettings) {
     // The only device is in use.
     dialogs.planMessage("There are no cameras available to create a new device");
     EXPECT_THAT(raisedText(openNew), HasSubstr("failed to initialize"));
-    // A free one is proposed, whichever the latest camera had.
+    // A free device is suggested, regardless of the latest camera's device.
     plug(1, std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-2"));
     dialogs.plan([](QDialog& dialog) {
         EXPECT_EQ(entries(*list(dialog, 1000)),
@@ -95,7 +95,7 @@ TEST_F(WebcamSettingsTest, ChangesTheFrameSizeDuringAcquisition) {
     dialogs.plan([](QDialog& dialog) {
         PlannedDialogs::control<QAbstractButton>(dialog, 1003)->click();
         EXPECT_EQ(PlannedDialogs::control<QLabel>(dialog, 1001)->text(), "Camera Frame Size: 1920 x 1080");
-        // What was chosen there stays.
+        // Canceling this dialog doesn't undo what was selected in the other one.
         dialog.reject();
     });
     dialogs.plan([](QDialog& dialog) {
@@ -171,7 +171,7 @@ TEST_F(WebcamSettingsTest, DisablesFormatSettingsDuringARecording) {
     device->showDialog();
 }
 
-/// Under way it may get another place, and forget all without power.
+/// When a device is reconnected, it may get another number, and it has lost its settings without power.
 TEST_F(WebcamSettingsTest, RestoresImageControlsAfterReconnecting) {
     webcam->inputs = {"Composite", "S-Video"};
     webcam->standards = {{V4L2_STD_NTSC, "NTSC"}, {V4L2_STD_PAL, "PAL"}, {V4L2_STD_PAL_BG, "PAL-BG"}};
@@ -189,7 +189,7 @@ TEST_F(WebcamSettingsTest, RestoresImageControlsAfterReconnecting) {
         choose(*standard, "PAL-BG");
         EXPECT_EQ(standard->currentText(), "PAL-BG");
         dialog.findChild<QWidget*>("Brightness")->findChild<QSlider*>()->setValue(7);
-        // The exposure is locked at first.
+        // The exposure can't be changed at first.
         choose(*dialog.findChild<QComboBox*>("Auto Exposure"), "Manual Mode");
         dialog.findChild<QWidget*>("Exposure Time, Absolute")->findChild<QSlider*>()->setValue(77);
         choose(*dialog.findChild<QComboBox*>("Auto Exposure"), "Manual Mode");
@@ -208,7 +208,7 @@ TEST_F(WebcamSettingsTest, RestoresImageControlsAfterReconnecting) {
     EXPECT_EQ(webcam->controlValue(V4L2_CID_BRIGHTNESS), 7);
     EXPECT_EQ(webcam->controlValue(V4L2_CID_EXPOSURE_ABSOLUTE), 77);
 
-    // Another model there has its own.
+    // Another model in the same socket has its own settings.
     const auto other = std::make_shared<SimulatedWebcam>();
     other->name = "Other webcam";
     unplug(0);
@@ -371,7 +371,7 @@ TEST_F(WebcamSettingsTest, ReportsADeviceInUseUntilItIsFree) {
     dialogs.planMessage("locked\nby another device", QMessageBox::Ignore);
     const DeviceHandle second = open({});
     EXPECT_FALSE(second->prepareRecord(true));
-    // That one doesn't take it away.
+    // The second camera doesn't interrupt the first one.
     EXPECT_TRUE(device->recordFrame(true));
 }
 
@@ -388,7 +388,7 @@ TEST_F(WebcamSettingsTest, FindsAReconnectedDeviceUnderAnotherNumber) {
     EXPECT_FALSE(waiting.get());
     EXPECT_THAT(messages, ElementsAre(HasSubstr("The device has been unplugged.")));
 
-    // One that comes before it in the list, and has its old file.
+    // This device precedes the webcam in the list, and has its previous device file.
     const auto other = std::make_shared<SimulatedWebcam>("usb-0000:00:14.0-0");
     other->modes = {{V4L2_PIX_FMT_GREY, 64, 48, 30}};
     plug(0, other);

@@ -15,7 +15,7 @@
 
 using DirectShow::DirectShowConfig;
 
-/// A webcam, plugged in as /dev/video0, as a camera in the program's host.
+/// Has a webcam at /dev/video0. Opens it as a camera in the program's host.
 class WebcamTest : public testing::Test {
 protected:
     using DeviceHandle = std::unique_ptr<StreamingDevice>;

@@ -58,7 +58,7 @@ AvPointer<AVFrame> decoded(const Bytes& jpeg) {
     return frame;
 }
 
-/// Its pixels have the full range of values, as before.
+/// Scales a picture. Like the original, the result uses the full range of values.
 AvPointer<AVFrame> scaled(const AVFrame& from, int width, int height) {
     AvPointer<AVFrame> to(checkAllocated(av_frame_alloc()));
     to->format = AV_PIX_FMT_YUVJ420P;

@@ -88,7 +88,7 @@ int OpenWebcam::handleRequest(unsigned long code, void* argument) {
             webcam.modes.empty() ? V4L2_CAP_META_CAPTURE : V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
         if (webcam.usesMediaController)
             capability.device_caps |= V4L2_CAP_IO_MC;
-        // Of all nodes together.
+        // These are the capabilities of all device files together.
         capability.capabilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING | V4L2_CAP_DEVICE_CAPS;
         return 0;
     }
@@ -129,7 +129,7 @@ int OpenWebcam::handleRequest(unsigned long code, void* argument) {
         if (buffer.index >= m_bufferCount || (isQueued && code == VIDIOC_QBUF))
             return EINVAL;
         if (code == VIDIOC_QBUF) {
-            // Whoever still reads it sees that.
+            // Overwrite the buffer, so that tests notice if the driver still reads it.
             std::memset(m_pixels + buffer.index * bufferSize(), 0x55, bufferSize());
             m_empty.push_back(buffer.index);
         }
@@ -353,7 +353,7 @@ void* OpenWebcam::map(void* address, std::size_t size, int protection, int flags
     const auto mapped = [](auto... arguments) {
         return reinterpret_cast<void*>(syscall(SYS_mmap, arguments...));
     };
-    // The page behind it is nobody's, as it may be anywhere.
+    // Make the page after the buffer inaccessible, because a real buffer can end there, too.
     if (!(flags & MAP_FIXED))
         address = mapped(nullptr, size + pageSize(), PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     return mapped(address, size, protection, flags | MAP_FIXED, m_memory, offset);
@@ -410,7 +410,7 @@ void OpenWebcam::start() {
     m_hasFailed = false;
     m_start = Clock::now();
     m_nextNumber = 0;
-    makeUpForTime(); // what was demanded before
+    makeUpForTime(); // for pictures requested before the start
 }
 
 void OpenWebcam::stop() {
@@ -436,7 +436,7 @@ bool OpenWebcam::isNextDue() const {
 }
 
 void OpenWebcam::makeUpForTime() {
-    // A picture without an empty buffer is lost.
+    // If there is no empty buffer, the picture is lost.
     for (; m_isStreaming && isNextDue(); ++m_nextNumber) {
         if (m_webcam->m_deliversNoFrames || m_webcam->m_isUnplugged || m_hasFailed || m_empty.empty())
             continue;

@@ -10,12 +10,12 @@
 
 #include <sys/types.h>
 
-/// A simulated webcam as one program has it open. Its descriptor is a timer that runs out when there
-/// is something to fetch, so that the system's own `poll` serves it. Nothing happens between two calls:
-/// each first makes up for the time since the last one.
+/// A simulated webcam that a program has opened. Its file descriptor is a timer that expires when there is
+/// something to fetch, so the system's `poll` works with it. Nothing happens between two calls: each call
+/// first simulates the time since the previous one.
 class OpenWebcam {
 public:
-    /// One at a time is in here.
+    /// Protects the complete simulation.
     static std::recursive_mutex mutex;
 
     OpenWebcam(std::shared_ptr<SimulatedWebcam> webcam, bool waits);
@@ -24,10 +24,10 @@ public:
     ~OpenWebcam();
 
     int descriptor() const { return m_timer; }
-    /// 0 or the error's number.
+    /// Returns 0 or an error number.
     int request(unsigned long code, void* argument);
     void* map(void* address, std::size_t size, int protection, int flags, off_t offset);
-    // After something has changed
+    // Must be called after the webcam has changed
     void makeUpForTime();
     void setTimer();
     void fail();

@@ -7,8 +7,9 @@
 
 namespace {
 
-/// For the program itself, with this library before its others: so many webcams are plugged in. Each
-/// SIGUSR1 pulls the first one's cable, or plugs it in again; each SIGUSR2 silences it, or ends that.
+/// Simulates webcams for the program itself, which must load this library before all others.
+/// `SIMULATED_WEBCAMS` is the number of webcams that are plugged in. Each SIGUSR1 unplugs the first one, or
+/// plugs it in again. Each SIGUSR2 stops its pictures, or lets them continue.
 ///   SIMULATED_WEBCAMS=2 LD_PRELOAD=…/libsimulated_webcam.so ostrel
 [[maybe_unused]] const bool isReady = [] {
     const char* const count = std::getenv("SIMULATED_WEBCAMS");
@@ -18,7 +19,7 @@ namespace {
     sigemptyset(&signals);
     sigaddset(&signals, SIGUSR1);
     sigaddset(&signals, SIGUSR2);
-    // Inherited by all threads: one alone waits for them.
+    // All threads inherit this, so that only the thread below receives the signals.
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     const auto first = std::make_shared<SimulatedWebcam>();

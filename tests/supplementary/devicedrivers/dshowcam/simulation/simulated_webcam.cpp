@@ -15,7 +15,7 @@
 
 namespace {
 
-/// By their descriptors; what isn't in here is the system's.
+/// The open webcams by file descriptor. All other descriptors belong to the system.
 std::array<std::atomic<OpenWebcam*>, 1024> openWebcams;
 
 std::map<int, std::shared_ptr<SimulatedWebcam>>& pluggedIn() {
@@ -160,7 +160,7 @@ void unplug(int node) {
     setTimersOf(webcam);
 }
 
-// In place of the C library's functions.
+// These functions replace those of the C library.
 
 extern "C" {
 

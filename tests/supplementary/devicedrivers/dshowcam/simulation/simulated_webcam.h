@@ -22,7 +22,7 @@ public:
     struct Mode {
         std::uint32_t pixelFormat;
         std::uint32_t width, height;
-        /// Pictures a second.
+        /// Number of pictures per second.
         std::uint32_t rate;
         bool operator==(const Mode&) const = default;
     };
@@ -30,7 +30,7 @@ public:
         std::uint32_t id, type;
         const char* name;
         int minimum, maximum, value;
-        /// While this switch or list has the value, nobody can set the control.
+        /// The control can't be changed while the control `locker` has the value `lockingValue`.
         std::uint32_t locker = 0;
         int lockingValue = 0;
         std::vector<const char*> entries{};
@@ -43,59 +43,62 @@ public:
 
     explicit SimulatedWebcam(const std::string& busInfo = "usb-0000:00:14.0-1") : busInfo(busInfo) {}
 
-    // Set before it is plugged in
+    // Must be set before the webcam is plugged in
 
     std::string name = "Simulated webcam";
     const std::string busInfo;
-    /// The first one is set at the beginning.
+    /// At the beginning, the first mode is set.
     std::vector<Mode> modes{{V4L2_PIX_FMT_YUYV, 640, 480, 30},
                             {V4L2_PIX_FMT_YUYV, 1920, 1080, 5},
                             {V4L2_PIX_FMT_MJPEG, 640, 480, 30},
                             {V4L2_PIX_FMT_MJPEG, 1920, 1080, 30}};
     std::vector<Control> controls = usualControls();
-    /// It takes all sizes from 16 x 16 to that of the mode, in steps of 2.
+    /// If true, all sizes from 16 x 16 to that of the mode are supported, in steps of 2.
     bool takesAnySize = false;
-    /// Else it has the one that is set, as a grabber has its signal's.
+    /// If false, only the current size is supported, as with a frame grabber, which has the size of its
+    /// signal.
     bool listsSizes = true;
     std::vector<const char*> inputs{"Camera 1"};
-    /// The first one is set at each input.
+    /// At the beginning, the first standard is set for each input.
     std::vector<Standard> standards;
-    /// A grabber for digital signals, with the error's number that it answers when asked for its own.
+    /// If not 0, this is a frame grabber for digital signals. Detecting the signal fails with this error
+    /// number.
     int signalError = 0;
     /// Sets `V4L2_CAP_IO_MC`, as laptops' built-in cameras do.
     bool usesMediaController = false;
     /// If false, requests for the frame rate fail, as they do with bare sensors.
     bool hasFrameRate = true;
-    /// Bytes behind each row.
+    /// Number of bytes after each row.
     std::uint32_t rowPadding = 0;
     std::function<Bytes(const Mode&, std::uint64_t number)> picture = [](const Mode& mode,
                                                                          std::uint64_t number) {
         return clipPicture(mode.pixelFormat, mode.width, mode.height, number);
     };
-    /// It sends pictures when it is told to, and not by the clock.
+    /// If true, pictures are sent only when `send` is called.
     bool isOnDemand = false;
-    /// 0, or why it can't start in this mode.
+    /// Returns 0, or the error number if the webcam can't start in this mode.
     std::function<int(const Mode&)> startError = [](auto&) { return 0; };
-    // What it tells otherwise than it should.
+    // These can change what the webcam reports, to simulate a faulty device.
     std::function<void(v4l2_format&)> alterFormat = [](auto&) {};
     std::function<void(v4l2_buffer&)> alterBuffer = [](auto&) {};
 
-    // From any thread
+    // Thread-safe
 
     std::atomic<bool> isForbidden = false;
-    /// In use by another program.
+    /// True if another program is using the webcam.
     std::atomic<bool> isBusy = false;
-    /// The error's number that it answers instead of the next picture, once.
+    /// If not 0, fetching the next picture fails with this error number, but only once.
     std::atomic<int> fetchError = 0;
     void setDeliversNoFrames(bool deliversNoFrames);
-    /// A transfer fails: all buffers come back as faulty, and nothing more until it is started anew.
+    /// Simulates a failed transfer: all buffers are returned as faulty, and no more pictures arrive until the
+    /// device is restarted.
     void fail();
-    /// It has only this one from now on, which ends all transfers.
+    /// Replaces all modes with this one, which ends all transfers.
     void changeSignal(const Mode& mode);
     void send(std::uint64_t pictures);
     int controlValue(std::uint32_t id) const;
     int input() const;
-    /// Of the present input.
+    /// Returns the video standard of the current input.
     v4l2_std_id standard() const;
 
     static std::vector<Control> usualControls();
@@ -107,17 +110,17 @@ private:
 
     Control* control(std::uint32_t id);
 
-    // Guarded by the one lock of the simulation.
+    // Protected by `OpenWebcam::mutex`.
     std::vector<Control> m_presets;
     bool m_deliversNoFrames = false;
     bool m_isUnplugged = false;
     std::uint64_t m_demanded = 0;
-    /// As it was chosen, if it is there.
+    /// The selected mode, if it is still available.
     Mode m_mode{};
     std::uint32_t m_input = 0;
     std::map<std::uint32_t, v4l2_std_id> m_standards;
 };
 
 void plug(int node, const std::shared_ptr<SimulatedWebcam>& webcam);
-/// Who has it open learns that it is gone. It forgets what was set.
+/// Requests from programs that have opened the webcam fail from now on. The webcam forgets its settings.
 void unplug(int node);
