@@ -27,7 +27,7 @@ bool IpCameraConfig::setUrl(const CameraUrl& changed) {
 }
 
 DeclaredFrameSize::DeclaredFrameSize(const IpCameraConfig& config) {
-    // Frames of more than 4 GB can't be described.
+    // Frames larger than 4 GB can't be described to the host.
     constexpr int minSide = 256, maxSide = 32767;
     const int side = int(std::ceil(std::sqrt(std::max(0, int(config.imageBufferSize)))));
     const auto sizeOf = [=](int configured) {

@@ -15,17 +15,18 @@ namespace {
 
 constexpr auto operationTimeout = 10s;
 constexpr auto liveStartTimeout = 2s;
-/// Nobody has asked for the stream so long: it isn't wanted any more.
+/// A stream that hasn't been used or requested for this long is ended.
 constexpr auto unusedStreamTimeout = 10s;
-/// Many cameras lock an account after a few wrong passwords.
+/// How long to wait after a wrong password, because many cameras lock an account after a few of them.
 constexpr auto accessDeniedRetryDelay = 60s;
 constexpr auto keepAliveInterval = 5s;
-/// Without a picture for so long, the camera is asked whether it still knows the stream.
+/// If no pictures arrive for this long, the session checks whether the camera still knows the stream.
 constexpr auto streamCheckTimeout = 2s;
-/// Then it is lost, whatever the camera says; unless that sends less than a picture in so long, which shows
-/// when the stream is silent again after its renewal.
+/// If no pictures arrive for this long, the stream is set up again, even if the camera still knows it. If the
+/// pictures stop again afterwards, the camera may just send them rarely. The timeout is therefore doubled
+/// each time, up to the maximum.
 constexpr auto initialLossTimeout = 10s, maxLossTimeout = 60s;
-/// Without any picture since the beginning.
+/// If not a single picture has arrived after this time, a firewall may be blocking them.
 constexpr auto firewallTimeout = 5s;
 constexpr char firewallProblem[] = "None of the camera's pictures has arrived yet. Unless it sends them "
                                    "seldom, a firewall or router may block them: allow UDP in both "
@@ -34,7 +35,7 @@ constexpr auto restoreInterval = 5s;
 constexpr auto teardownTimeout = 1s;
 constexpr int defaultPort = 554;
 
-/// The address and the port at which a camera is controlled.
+/// Returns the address and the port at which a camera is controlled.
 std::pair<QHostAddress, std::uint16_t> controlAddress(const CameraUrl& url) {
     const QByteArray hostAndPort = url.hostAndPort();
     const QList<QByteArray> parts = hostAndPort.split(':');
@@ -55,17 +56,17 @@ bool CameraSession::Settings::operator==(const Settings& other) const {
 }
 
 struct CameraSession::Stream {
-    /// One whose end the camera hasn't confirmed: it may go on sending.
+    /// A previous session whose end the camera hasn't confirmed. The camera may still be sending that stream.
     QByteArray previousSession;
     std::unique_ptr<Common::TcpSocket> connection;
     std::unique_ptr<SessionControl> control;
     std::unique_ptr<NetworkAxisRtsp> reception;
-    /// As `SessionControl::renewStream` counts them.
+    /// The counter of `SessionControl::renewStream`.
     int parameterTrials = 0;
 
     ~Stream() { end(); }
 
-    /// Tells the camera, when the connection is still there.
+    /// Ends the stream, and notifies the camera if the connection still exists.
     void end() noexcept {
         reception.reset();
         if (control) {
@@ -73,7 +74,8 @@ struct CameraSession::Stream {
                 connection->setFinalDeadline(Clock::now() + teardownTimeout);
                 control->teardownStream();
             } catch (...) {
-                // It ends the stream itself when nobody keeps that alive, which may take minutes.
+                // The camera ends the stream itself when it is no longer kept alive, but this may take
+                // minutes.
             }
             if (!control->session().isEmpty())
                 previousSession = control->session();
@@ -83,7 +85,7 @@ struct CameraSession::Stream {
     }
 };
 
-// What others ask for
+// Functions for other threads
 
 CameraSession::~CameraSession() {
     {
@@ -123,7 +125,8 @@ void CameraSession::beginLocked(const Settings& settings) {
 
 void CameraSession::waitForStream(const Settings& settings, bool liveOnly) {
     std::unique_lock lock(m_mutex);
-    // While other cameras were waited for: to try it again would take as long once more.
+    // The stream may have failed while the host was waiting for other cameras. Don't try again now, because
+    // that could take as long again.
     const bool hasFailed = m_isFailureNew && m_phase == Phase::Failed && settings == m_settings;
     if (!hasFailed)
         beginLocked(settings);
@@ -149,7 +152,7 @@ void CameraSession::end() {
 void CameraSession::endLocked() {
     ++m_number;
     m_isUsed = false;
-    m_lastRequestTime = {}; // whoever asks again is as patient as at first
+    m_lastRequestTime = {}; // the next start of live pictures has its full timeout again
     m_phase = Phase::Idle;
     m_changed.notify_all();
 }
@@ -161,7 +164,7 @@ bool CameraSession::isPasswordSaved(const CameraUrl& url) const {
             url.user == m_settings.url.user);
 }
 
-// The thread
+// The session's thread
 
 void CameraSession::run() {
     std::unique_lock lock(m_mutex);
@@ -287,7 +290,7 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
             return Clock::now() - stream.reception->lastPacketTime() > time;
         };
         hadPackets = hadPackets || stream.reception->hasPackets();
-        // Later the camera itself is at fault.
+        // If packets arrived earlier, there is no firewall, but a problem with the camera.
         const bool isBlocked = !hadPackets && hasNoPacketsFor(firewallTimeout);
         secondsWithPackets = hasNoPacketsFor(streamCheckTimeout) ? 0 : secondsWithPackets + 1;
         if (secondsWithPackets > 5)
@@ -300,12 +303,12 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
             lastKeepAlive = Clock::now();
             try {
                 stream.control->renewStream(stream.parameterTrials);
-                // Else we ourselves may have cut the answer off.
+                // Ignore the result if the stream was ended, because that may have interrupted the request.
                 if (m_parameterTrials == 1 && !isOver(number))
                     m_parameterTrials = stream.parameterTrials;
                 hasAcceptedKeepAlive = true;
             } catch (...) {
-                // Some cameras refuse it always, and the stream goes on.
+                // Some cameras always reject this request, but continue the stream.
                 isStreamLost = hasAcceptedKeepAlive && hasNoPacketsFor(streamCheckTimeout);
             }
         }
@@ -319,7 +322,7 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
     }
 }
 
-/// Sets a lost stream up again, as often as it takes.
+/// Sets up a lost stream again. Tries until it succeeds or the stream is no longer needed.
 void CameraSession::restoreStream(Stream& stream, const Settings& settings, int number) {
     bool isReported = false;
     for (Clock::time_point next; pause(next, number);) {

@@ -22,59 +22,60 @@ class NetworkAxisRtsp;
 /// except in `waitForStream` and in the destructor.
 ///
 /// A session is in one of four phases:
-/// - `Idle`: nobody needs the stream.
+/// - `Idle`: the stream isn't needed.
 /// - `Starting`: the stream was requested, and the thread is setting it up.
 /// - `Streaming`: the stream was set up. If it is lost, the thread sets it up again.
 /// - `Failed`: the stream couldn't be set up. If `waitForStream` is called next, it only reports the reason.
 ///   Any other request tries again, but not until a minute after a password was rejected.
 ///
-/// `end` returns to `Idle` from any phase. So does the thread if nobody has used or requested the stream for
-/// ten seconds.
+/// `end` returns to `Idle` from any phase. So does the thread if the stream wasn't used or requested for ten
+/// seconds.
 class CameraSession {
 public:
     using Clock = std::chrono::steady_clock;
 
     struct Settings {
-        /// Its password, if any, moves to the store.
+        /// If it contains a password, the session moves it to the password store.
         CameraUrl url{{}};
-        /// Where the search for a free port begins.
+        /// The first port to try for receiving the stream.
         int firstPort = 0;
         bool allKeyFrames = false;
-        /// Another one: the user has looked at the settings since.
+        /// Incremented each time the user confirms the settings. The camera is then tried again, even if they
+        /// are unchanged.
         int revision = 0;
 
         bool operator==(const Settings& other) const;
     };
 
     explicit CameraSession(const DeviceDriver::Host& host) : m_host(host) {}
-    /// Waits until the camera has heard of it, for a second at most.
+    /// Waits until the camera has confirmed the end of the stream, for up to a second.
     ~CameraSession();
 
-    // From any thread
+    // Thread-safe
 
-    /// Somebody will want the stream soon: its set-up begins, unless it has. It is given up when
-    /// nobody asks again.
+    /// Starts setting up the stream, unless that has already begun. Call this if the stream will be needed
+    /// soon. If it isn't requested again, the session ends it.
     void begin(const Settings& settings);
     /// Waits until the stream is set up. Throws an exception with the reason if there is no stream. For live
     /// pictures (`liveOnly`), this takes two seconds at most, and only once: as long as the camera doesn't
     /// respond, further calls don't wait.
     void waitForStream(const Settings& settings, bool liveOnly);
-    /// The stream isn't needed any more.
+    /// Ends the stream, because it is no longer needed.
     void end();
 
-    /// Whether the URL's password lies in the store by now.
+    /// Returns true if the URL's password is in the password store, or if the URL has none.
     bool isPasswordSaved(const CameraUrl& url) const;
     FrameQueue& frames() { return m_frames; }
 
 private:
     enum class Phase { Idle, Starting, Streaming, Failed };
-    /// A set-up stream.
+    /// A stream that has been set up.
     struct Stream;
 
     void beginLocked(const Settings& settings);
     void endLocked();
 
-    // The thread
+    // Called on the session's thread
     void run();
     void serve(const Settings& settings, int number);
     void setUp(Stream& stream, const Settings& settings, int number);
@@ -82,9 +83,9 @@ private:
     QByteArray loadOrSavePassword(const CameraUrl& url);
     void watch(Stream& stream, const Settings& settings, int number);
     void restoreStream(Stream& stream, const Settings& settings, int number);
-    /// Whether the stream isn't wanted any more.
+    /// Returns true if the stream is no longer needed.
     bool isOver(int number);
-    /// False when it is over.
+    /// Waits until `end`. Returns false if the stream is no longer needed.
     bool pause(Clock::time_point end, int number);
     void fail(int number, const std::string& reason, Clock::duration retryDelay);
 
@@ -96,27 +97,30 @@ private:
     /// the keyring may be locked when a lost stream has to be set up again. Used only by the session's
     /// thread.
     std::optional<std::pair<Settings, QByteArray>> m_accepted;
-    /// With which each stream begins: 1 until the camera has taken or failed its first GET_PARAMETER, as long
-    /// as the settings are the same. For the thread alone, too.
+    /// The counter for `SessionControl::renewStream` with which each stream begins. It is 1 until the camera
+    /// has accepted or rejected a GET_PARAMETER request, and again after the settings have changed. Used only
+    /// by the session's thread.
     int m_parameterTrials = 1;
 
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     Phase m_phase = Phase::Idle;
     Settings m_settings;
-    /// Counts the ends: what the thread began for an earlier number is over.
+    /// Incremented each time the stream is ended. If the number has changed, the thread stops working on the
+    /// stream.
     int m_number = 0;
     bool m_isClosing = false;
-    /// Somebody takes its frames, or waits for the set-up: then it doesn't matter when it was last asked for.
+    /// True while the host receives frames or waits for the stream. As long as this is true, the stream isn't
+    /// ended for lack of requests.
     bool m_isUsed = false;
     std::string m_failure;
-    /// Nobody has heard of it since `begin`.
+    /// True if the stream has failed since `begin`, and `waitForStream` hasn't reported this yet.
     bool m_isFailureNew = false;
     QByteArray m_savedPassword;
-    /// The camera isn't asked before.
+    /// Don't connect to the camera before this time.
     Clock::time_point m_nextAttempt{};
     Clock::time_point m_lastRequestTime{};
-    /// How long those wait who want live pictures.
+    /// When `waitForStream` stops waiting for live pictures.
     Clock::time_point m_liveStartDeadline{};
 };

@@ -7,30 +7,31 @@
 
 namespace {
 
-/// Where the host begins.
+/// Returns the offset of the host.
 int hostStart(const QByteArray& url) {
     const int slashes = url.indexOf("//");
     return slashes < 0 ? 0 : slashes + 2;
 }
 
-/// Where the path begins, or the URL ends.
+/// Returns the offset of the path, or the length of the URL if it has no path.
 int pathStart(const QByteArray& url) {
     const int slash = url.indexOf('/', hostStart(url));
     return slash < 0 ? url.size() : slash;
 }
 
-/// Whether an address, with or without a port, stands there in front of the path.
+/// Returns true if an IPv4 address, with or without a port, begins at `start` and ends before the next slash.
 bool hasAddress(const QByteArray& url, int start) {
     const int slash = url.indexOf('/', start);
     const QList<QByteArray> parts = url.mid(start, slash < 0 ? -1 : slash - start).split(':');
-    // A single number counts as an address elsewhere.
+    // Qt also accepts a single number as an address.
     return parts.first().count('.') == 3 &&
            QHostAddress(QString::fromUtf8(parts.first())).protocol() == QAbstractSocket::IPv4Protocol &&
            (parts.size() == 1 || (parts.size() == 2 && parts.last().toUShort() != 0));
 }
 
-/// The at sign behind user and password, which may hold others, and slashes too; -1: there is none. Without
-/// an address nothing in front of any at sign counts as one: messages would show a part of the password.
+/// Returns the offset of the at sign after the user name and the password, or -1 if there is none. Both may
+/// contain other at signs, and slashes. If there is no address after any at sign, returns the last one,
+/// because otherwise messages could show a part of the password.
 int credentialsEnd(const QByteArray& url) {
     const int start = hostStart(url), last = url.lastIndexOf('@');
     if (last < start || hasAddress(url, start))
@@ -41,7 +42,7 @@ int credentialsEnd(const QByteArray& url) {
     return last;
 }
 
-/// As players take it: "%40" is an at sign. Other percent signs stay.
+/// Replaces codes such as "%40" for an at sign, as video players do. Other percent signs stay unchanged.
 QByteArray decoded(const QByteArray& text) {
     const auto isDigit = [&](int i) {
         return i < text.size() && std::isxdigit(static_cast<unsigned char>(text[i]));
@@ -71,7 +72,7 @@ CameraUrl::CameraUrl(const QByteArray& fullUrl) : url(fullUrl.trimmed()) {
         password = decoded(credentials.mid(name.size() + 1));
         url.remove(start, at + 1 - start);
     }
-    url.replace(' ', "%20"); // requests would end there
+    url.replace(' ', "%20"); // a space would end the URL in requests
 }
 
 QByteArray CameraUrl::hostAndPort() const {

@@ -2,18 +2,18 @@
 
 #include <QByteArray>
 
-/// The address of a camera's stream as the user writes it: rtsp://user:password@host:port/path
+/// The address of a camera's stream, as entered by the user: rtsp://user:password@host:port/path
 struct CameraUrl {
     explicit CameraUrl(const QByteArray& url);
 
-    /// Without user and password.
+    /// The URL without the user name and the password.
     QByteArray url;
     QByteArray user;
     QByteArray password;
 
-    /// The host, with a colon and the port where there is one.
+    /// Returns the host, followed by a colon and the port if the URL contains one.
     QByteArray hostAndPort() const;
     QByteArray withoutPort() const;
-    /// With the user's name, which isn't secret.
+    /// Returns the URL with the user name, which isn't secret.
     QByteArray withoutPassword() const;
 };

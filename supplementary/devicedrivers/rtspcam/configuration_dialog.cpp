@@ -41,7 +41,7 @@ DeviceDriver::Problem inputProblem(const std::string& text) {
     return {text, "IP Camera Settings"};
 }
 
-/// What is wrong with the URL, for the user to mend.
+/// Throws an error message for the user if the URL is invalid.
 void check(const CameraUrl& url) {
     const QByteArray hostAndPort = url.hostAndPort(), host = hostAndPort.split(':').first(),
                      port = hostAndPort.mid(host.size() + 1);

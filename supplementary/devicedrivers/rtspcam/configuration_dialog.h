@@ -9,7 +9,7 @@ class QCheckBox;
 class QLineEdit;
 class QSpinBox;
 
-/// Edits one camera's settings. The password goes to the store.
+/// Edits a camera's settings. Saves the password in the password store.
 class ConfigurationDialog : public QDialog {
     Q_OBJECT
 public:
@@ -32,7 +32,7 @@ private:
     QLineEdit* m_imageBufferSize;
     QCheckBox* m_allKeyFrames;
     QSpinBox* m_cachedFrames;
-    // Null where the host finds the size out.
+    // Null if the host detects the size itself.
     QSpinBox* m_width = nullptr;
     QSpinBox* m_height = nullptr;
 };

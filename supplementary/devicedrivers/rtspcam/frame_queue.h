@@ -17,29 +17,30 @@ class FrameQueue {
 public:
     struct Entry {
         Rtp::Frame frame;
-        /// By the program's clock.
+        /// Time of arrival by the program's clock, in ticks of 100 ns.
         std::uint64_t time;
         bool isJpeg;
         std::chrono::steady_clock::time_point arrival = std::chrono::steady_clock::now();
     };
 
     void push(Entry entry);
-    /// Waits for the next one, until `isStopped` or too late. Whoever sets that calls `wake`.
+    /// Waits up to `timeout` for the next frame. Returns nothing if there is none, or if `isStopped` becomes
+    /// true. After setting `isStopped`, call `wake` to end the wait.
     std::optional<Entry> take(std::chrono::milliseconds timeout, const std::atomic<bool>& isStopped);
     void wake();
     void clear();
-    /// Whether frames were dropped since the last call, because nobody took them in time.
+    /// Returns true if frames were dropped since the last call because the driver didn't take them in time.
     bool takeOverflow();
-    /// Packets of the camera were missed on their way.
+    /// Must be called when packets from the camera were lost.
     void addLoss() { m_hasLoss = true; }
-    /// Whether that happened since the last call.
+    /// Returns true if packets were lost since the last call.
     bool takeLoss() { return m_hasLoss.exchange(false); }
 
 private:
     std::mutex m_mutex;
     std::condition_variable m_changed;
     std::atomic<bool> m_hasLoss = false;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     std::deque<Entry> m_entries;
     bool m_isWaitingForKeyFrame = false;
     bool m_hasOverflowed = false;

@@ -19,10 +19,11 @@ public:
                     const Rtp::SenderFilter& choice, const DeviceDriver::Host& host, FrameQueue& frames);
     ~NetworkAxisRtsp();
 
-    /// Of the last one with a part of a picture: reports go on when the pictures have ended.
+    /// Returns when the latest packet with picture data arrived. Reports don't count, because they continue
+    /// after the pictures have stopped.
     Clock::time_point lastPacketTime() const { return m_lastPacket; }
     bool hasPackets() const { return m_hasPackets; }
-    /// Why no frame comes of the packets; null when all is well.
+    /// Returns why the packets contain no usable frames, or null if there is no problem.
     const char* problem() const { return m_problem; }
 
 private:

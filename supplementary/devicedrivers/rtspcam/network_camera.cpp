@@ -30,7 +30,8 @@ IpCameraConfig NetworkCamera::config() const {
 }
 
 void NetworkCamera::getConfig(void* block) const {
-    // A password in older settings stays there until it is kept elsewhere.
+    // If the settings come from an older program, they contain the password until it is saved in the password
+    // store.
     IpCameraConfig stored = config();
     if (m_session.isPasswordSaved(stored.cameraUrl()))
         stored.setUrl(stored.cameraUrl());
@@ -41,7 +42,7 @@ void NetworkCamera::setConfig(const void* block) {
     IpCameraConfig changed;
     std::memcpy(&changed, block, sizeof changed);
     const std::lock_guard lock(m_mutex);
-    // What `getConfig` gave has no password any more.
+    // `getConfig` may have removed the password. Keep it if the rest of the URL is unchanged.
     const CameraUrl before = m_config.cameraUrl(), after = changed.cameraUrl();
     if (after.password.isEmpty() && after.withoutPassword() == before.withoutPassword())
         std::copy(std::begin(m_config.url), std::end(m_config.url), changed.url);
@@ -123,10 +124,10 @@ void NetworkCamera::removePasswordFromConfig() {
 }
 
 void NetworkCamera::prepare(bool liveOnly) {
-    removePasswordFromConfig(); // the camera may be off for long
+    removePasswordFromConfig(); // before waiting, because the camera may be off for a long time
     runProcessingEvents([&] { m_session.waitForStream(sessionSettings(), liveOnly); });
     removePasswordFromConfig();
-    // What came while others were waited for isn't missed.
+    // Ignore losses from the time when the host was waiting for other cameras.
     m_session.frames().takeOverflow();
     m_session.frames().takeLoss();
     const std::lock_guard lock(m_mutex);
@@ -176,7 +177,7 @@ std::optional<NetworkCamera::Record> NetworkCamera::nextRecord(bool liveOnly) {
             m_config.frameTimeout = defaultFrameTimeout;
         timeout = m_config.frameTimeout;
     }
-    // What was told of the live pictures says nothing of the recording.
+    // Report losses again, even if they were already reported for the live pictures.
     if (std::exchange(m_isLiveOnly, liveOnly) && !liveOnly)
         m_isLossReported = false;
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
@@ -201,7 +202,7 @@ std::optional<NetworkCamera::Record> NetworkCamera::nextRecord(bool liveOnly) {
     }
 }
 
-/// Null for a frame that is left out.
+/// Returns null if the frame must be skipped.
 Common::BufferHandle NetworkCamera::makeRecord(const FrameQueue::Entry& entry) {
     const Rtp::Frame& frame = entry.frame;
     if (m_isWaitingForKeyFrame && !frame.isKeyFrame)
@@ -212,7 +213,7 @@ Common::BufferHandle NetworkCamera::makeRecord(const FrameQueue::Entry& entry) {
                            .picture = bytesOf(frame.payload),
                            .sequenceParameters = bytesOf(frame.sequenceParameters),
                            .pictureParameters = bytesOf(frame.pictureParameters)};
-    // Those that follow need it.
+    // If this frame is too large, the following ones can't be decoded, because they depend on it.
     m_isWaitingForKeyFrame = record.recordSize() >= m_maxRecordSize;
     if (m_isWaitingForKeyFrame) {
         if (!std::exchange(m_isOversizeReported, true))
@@ -232,7 +233,7 @@ Common::BufferHandle NetworkCamera::makeRecord(const FrameQueue::Entry& entry) {
     return bytes;
 }
 
-/// Gives earlier frames to those who need them to show a later one.
+/// Returns earlier frames to modules that need them to decode a later one.
 int NetworkCamera::generalControl(int request, const Arguments& arguments) {
     enum Request { HasCache = 0, CachedRecord = 1 };
     constexpr DeviceDriver::Argument cacheCommand = 1542;

@@ -26,11 +26,12 @@ public:
 
     void getConfig(void* block) const override;
     void setConfig(const void* block) override;
-    /// The settings of a new camera; false when the user cancels.
+    /// Lets the user enter the settings of a new camera. Returns false if the user cancels.
     bool setUp(QWidget* parent);
     int showDialog(QWidget* parent, StreamingDeviceInfo& info) override;
     void describe(StreamingDeviceInfo& info) const;
-    /// The host ends its live pictures before a recording, which so begins with a key frame.
+    /// Makes the host end the live acquisition before a recording, so that the recording begins with a key
+    /// frame.
     int flags() const override { return 1; }
 
     void notify(DeviceDriver::Notification notification) override;
@@ -50,7 +51,7 @@ private:
     };
 
     bool editConfig(QWidget* parent);
-    /// Has the host store the settings without the password that stood in older ones.
+    /// Makes the host store the settings without the password. Only settings from older programs contain one.
     void removePasswordFromConfig();
     IpCameraConfig config() const;
     CameraSession::Settings sessionSettings() const;
@@ -59,14 +60,14 @@ private:
     Common::BufferHandle makeRecord(const FrameQueue::Entry& entry);
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     IpCameraConfig m_config;
     int m_revision = 0;
-    /// The latest records, for `generalControl`; the last one has the number before `m_counter`.
+    /// The latest records, for `generalControl`. The last one has the number `m_counter` - 1.
     std::deque<Common::BufferHandle> m_cache;
     std::uint64_t m_counter = 0;
 
-    // From a preparation on the acquisition thread's own.
+    // Set while the camera is being prepared. After that, acquisition thread only.
     Common::DataTypeHandle m_type;
     std::uint64_t m_maxRecordSize = 0;
     int m_nextBuffer = 0;
@@ -75,7 +76,7 @@ private:
     bool m_isLiveOnly = false;
     bool m_isLossReported = false;
 
-    /// The main thread's own.
+    /// Main thread only.
     bool m_isPasswordRemoved = false;
 
     CameraSession m_session{host()};

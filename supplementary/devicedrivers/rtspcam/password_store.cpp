@@ -1,4 +1,4 @@
-// Before Qt, which has a macro called "signals".
+// Must be included before Qt, which has a macro called "signals".
 #include <libsecret/secret.h>
 
 #include "common/system/profile_file.h"
@@ -29,7 +29,7 @@ const SecretSchema schema{
     nullptr,
     nullptr};
 
-/// All cameras of the process share the file.
+/// Protects the file, which all cameras of the process share.
 std::mutex fileMutex;
 
 QString filePath() {
@@ -49,7 +49,7 @@ void writeFile(const QJsonObject& passwords) {
     QDir().mkpath(QFileInfo(filePath()).path());
     QSaveFile file(filePath());
     const QByteArray bytes = QJsonDocument(passwords).toJson();
-    // Nobody else may read it, from its first byte on.
+    // Set the permissions first, so that other users can't read the file at any time.
     if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) ||
         !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner) ||
         file.write(bytes) != bytes.size() || !file.commit())
@@ -90,7 +90,8 @@ void PasswordStore::cancel() {
 
 QByteArray PasswordStore::password(const QByteArray& user, const QByteArray& host) const {
     {
-        // It only has what the keyring couldn't take: that is newer.
+        // The file contains only passwords that couldn't be saved in the keyring. They are newer than those
+        // in the keyring.
         const std::lock_guard lock(fileMutex);
         const QString passwordFromFile = readFile().value(fileKey(user, host)).toString();
         if (!passwordFromFile.isEmpty())

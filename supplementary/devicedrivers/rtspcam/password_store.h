@@ -12,12 +12,12 @@ public:
     PasswordStore();
     ~PasswordStore();
 
-    /// Empty when there is none.
+    /// Returns an empty array if there is no password.
     QByteArray password(const QByteArray& user, const QByteArray& host) const;
-    /// Raises when it can't be kept.
+    /// Throws an exception if the password can't be stored.
     void setPassword(const QByteArray& user, const QByteArray& host, const QByteArray& password) const;
 
-    /// From any thread: ends the waits of the others, now and from now on.
+    /// Ends all waits for the keyring, including future ones. Thread-safe.
     void cancel();
 
 private:

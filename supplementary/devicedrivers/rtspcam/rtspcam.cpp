@@ -7,7 +7,8 @@ namespace DeviceDriver {
 const char* const label = "RTSP IP Camera Device Driver";
 
 std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters) {
-    // Cameras' threads write dates: Qt may hand its calendar to the second one before it is whole.
+    // Initialize Qt's calendar here. The cameras' threads format dates, and if two threads did this for the
+    // first time at once, one of them could get an incomplete calendar.
     QCalendar();
     auto camera = std::make_unique<NetworkCamera>(host);
     if (parameters.config)

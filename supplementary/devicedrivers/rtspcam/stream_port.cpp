@@ -28,12 +28,12 @@ StreamPort::~StreamPort() {
 }
 
 bool StreamPort::bind(int number) {
-    // Key frames come in one burst, and on a busy computer nobody reads for a while.
+    // Key frames arrive in a burst, and a busy computer may not read them immediately.
     constexpr int bufferSize = 4 * 1024 * 1024;
     if (m_handle >= 0)
         close(m_handle);
     m_handle = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    // The first is for administrators, the second goes as far as the system allows.
+    // The first option requires administrator rights. The second is limited by the system's settings.
     if (setsockopt(m_handle, SOL_SOCKET, SO_RCVBUFFORCE, &bufferSize, sizeof bufferSize) < 0)
         setsockopt(m_handle, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
     sockaddr_in socketAddress{};
@@ -51,7 +51,7 @@ std::set<std::uint32_t> StreamPort::listenTo(const RtspTransport& transport) {
     for (const QHostAddress& sender : transport.senders)
         m_senders.push_back(qToBigEndian(sender.toIPv4Address()));
     m_cameraPort = transport.group.isNull() ? transport.serverPort : 0;
-    // A camera may go on with the stream before for a while: what has come so far is of that one.
+    // The camera may still be sending a previous stream. All packets received so far belong to that stream.
     std::set<std::uint32_t> previousSsrcs;
     const QDeadlineTimer end(100);
     std::uint8_t header[12];
@@ -101,7 +101,7 @@ std::optional<StreamPort::Received> StreamPort::receive(std::span<std::uint8_t> 
         if (size >= 0 && std::ranges::count(m_senders, sender.sin_addr.s_addr) > 0)
             return Received{std::size_t(size), qFromBigEndian(sender.sin_port)};
         pollfd readable{m_handle, POLLIN, 0};
-        // Others' datagrams may come without end.
+        // Datagrams from other senders may never stop.
         if (size >= 0 ? end.hasExpired() : poll(&readable, 1, int(end.remainingTime())) <= 0)
             return {};
     }

@@ -9,18 +9,18 @@
 #include <span>
 #include <vector>
 
-/// The port at which a camera's stream arrives.
+/// The UDP port at which a camera's stream arrives.
 class StreamPort {
 public:
-    /// The first free one from there on. Raises when there is none.
+    /// Uses the first free port, starting at `first`. Throws an exception if there is none.
     explicit StreamPort(int first);
     StreamPort(const StreamPort&) = delete;
     StreamPort& operator=(const StreamPort&) = delete;
     ~StreamPort();
 
     int number() const { return m_number; }
-    /// Hears this stream from now on; raises when its port is taken. Gives the sources that the camera
-    /// has sent there before.
+    /// Starts receiving a stream. Throws an exception if its port is in use. Returns the SSRCs of packets
+    /// that were received at this port before.
     std::set<std::uint32_t> listenTo(const RtspTransport& transport);
     /// Sends an empty RTP packet to the port from which the camera will send its pictures. Firewalls and
     /// routers then treat the pictures as replies and let them in. Call this after `listenTo`.
@@ -30,10 +30,10 @@ public:
 
     struct Received {
         std::size_t size;
-        /// The sender's.
+        /// The sender's port.
         int port;
     };
-    /// The next datagram that comes from the camera; nothing: none came in time.
+    /// Returns the next datagram from the camera, or nothing if none arrives in time.
     std::optional<Received> receive(std::span<std::uint8_t> datagram, std::chrono::milliseconds timeout);
 
 private:

@@ -10,51 +10,56 @@
 #include <utility>
 #include <vector>
 
-/// Reception of a network camera's pictures, without a socket.
+/// Assembles the pictures of network cameras from the received packets. Doesn't use any sockets.
 namespace Rtp {
 
-/// That of JPEG, where the stream's description doesn't name the encoding.
+/// The payload type of JPEG if the stream's description doesn't name the encoding.
 constexpr int jpegPayloadType = 26;
 
-/// What was agreed with the camera about its stream.
+/// The properties of a stream, as agreed with the camera.
 struct StreamDescription {
     int payloadType;
-    /// The parameter sets in the stream's description, as records store them; both or none.
+    /// The parameter sets from the stream's description, in the format of records. Either both are set or
+    /// none.
     QByteArray sequenceParameters = {}, pictureParameters = {};
-    /// For cameras that send only key frames, and don't mark them so.
+    /// For cameras that send only key frames but don't mark them as such.
     bool allKeyFrames = false;
     bool isJpeg = payloadType == jpegPayloadType;
 
-    /// Reports about the stream come to the same port; their types are others.
+    /// Returns true if packets of this type belong to the stream. Reports about the stream arrive at the same
+    /// port, but have other types.
     bool includes(int packetType) const { return packetType == payloadType || packetType == 0; }
 };
 
-/// A whole frame, as its record stores it.
+/// A complete frame, in the format of records.
 struct Frame {
-    /// H.264: each NAL unit behind 00 00 00 01, without the parameter sets. JPEG: from its SOI on,
-    /// without an EOI.
+    /// For H.264, a start code (00 00 00 01) precedes each NAL unit, and there are no parameter sets. For
+    /// JPEG, the data begins with SOI and has no EOI.
     QByteArray payload;
     bool isKeyFrame;
-    /// Only with the key frames of H.264.
+    /// Only set for key frames of H.264.
     QByteArray sequenceParameters = {}, pictureParameters = {};
 };
 
 class FrameBuilder;
 
-/// Makes frames of the packets of one session. The first frame is a key frame.
+/// Assembles frames from the packets of one session. The first frame is always a key frame.
 class Depacketizer {
 public:
     explicit Depacketizer(const StreamDescription& stream);
     ~Depacketizer();
 
-    /// Of a datagram, which may hold anything; nothing when that isn't of the stream.
+    /// Reads the packet in a datagram, which may contain anything. Returns nothing if it doesn't belong to
+    /// the stream.
     std::optional<Packet> read(Bytes datagram) const;
-    /// The frames that the packet completes: mostly none, at times two. Another source's pictures begin
-    /// anew: they don't go on where those before have ended.
+    /// Returns the frames that are completed by this packet: usually none, sometimes two. If the packet comes
+    /// from a new source, discards everything from the previous one, because the new pictures don't continue
+    /// the old ones.
     std::vector<Frame> add(Packet packet);
-    /// Whether a packet of the stream has been missed since the last call.
+    /// Returns true if packets of the stream were lost since the last call.
     bool takeLoss() { return std::exchange(m_hasLostPackets, false); }
-    /// Why no frame comes of the packets, for the user; null when all is well.
+    /// Returns a message for the user if the packets contain no usable frames, or null if there is no
+    /// problem.
     const char* problem() const;
 
 private:

@@ -5,7 +5,7 @@
 
 namespace Rtp {
 
-/// Puts the packets of one encoding together.
+/// Base class for assembling frames from packets. Each encoding has its own derived class.
 class FrameBuilder {
 public:
     /// Larger frames are dropped.
@@ -13,9 +13,9 @@ public:
 
     virtual ~FrameBuilder() = default;
 
-    /// Appends the frames that the packet completes.
+    /// Appends the frames that are completed by the packet.
     virtual void add(const Packet& packet, std::vector<Frame>& frames) = 0;
-    /// As `Depacketizer::problem`.
+    /// See `Depacketizer::problem`.
     virtual const char* problem() const = 0;
 };
 

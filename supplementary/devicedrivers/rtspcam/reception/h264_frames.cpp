@@ -10,7 +10,7 @@ namespace Rtp {
 
 namespace {
 
-/// The types of NAL units, and those of packets that hold several units or a part of one.
+/// Types of NAL units, and of packets that contain several units or a fragment of one.
 enum UnitType {
     Slice = 1,
     KeyFrameSlice = 5,
@@ -42,7 +42,8 @@ Bytes bytesOf(const QByteArray& array) {
     return {reinterpret_cast<const std::uint8_t*>(array.constData()), std::size_t(array.size())};
 }
 
-/// The set has the number and 1, up to 256, behind as many zero bits as that has digits after its first.
+/// Returns the ID at the beginning of a picture parameter set. It is stored as the binary number ID + 1,
+/// which is at most 256. One zero bit precedes this number for each of its digits except the first.
 std::uint32_t pictureParameterSetId(Bytes pictureSet) {
     std::uint32_t bits = 0;
     for (std::size_t i = 1; i <= sizeof bits; ++i)
@@ -67,7 +68,7 @@ void H264Frames::add(const Packet& packet, std::vector<Frame>& frames) {
     }
     m_timestamp = packet.timestamp;
     if (packet.followsGap) {
-        // Without its middle, the rest of a slice only does harm.
+        // If its middle is missing, the rest of a slice would only cause errors.
         closeFragmentedUnit();
         m_marked = {};
     }
@@ -105,13 +106,13 @@ void H264Frames::endMarkedPicture(std::vector<Frame>& frames) {
 
 void H264Frames::addUnits(Bytes units) {
     constexpr std::uint8_t code[] = {0, 0, 1};
-    // Slices are long, and nothing else comes behind one.
+    // Don't search slices for start codes: they are long, and no other unit follows them.
     if (isSlice(units[0]))
         return addUnit(units);
     while (!units.empty()) {
         const auto next = std::ranges::search(units, code);
         Bytes unit(units.begin(), next.begin());
-        // Most codes have a fourth byte.
+        // Most start codes have a fourth byte, a zero at the beginning.
         if (!next.empty() && !unit.empty() && unit.back() == 0)
             unit = unit.first(unit.size() - 1);
         if (!unit.empty())
@@ -177,7 +178,7 @@ void H264Frames::addFragment(Bytes fragment) {
 bool H264Frames::beginSlice(std::uint8_t header, Bytes data) {
     if (!isSlice(header))
         return false;
-    // Its place in the picture comes first, of which the beginning is a set bit.
+    // A slice begins with its position in the picture. For the first slice, this is a single set bit.
     const bool isFirst = data.empty() || data[0] & 0x80;
     if (!isFirst && m_payload.isEmpty() && !m_marked.payload.isEmpty()) {
         m_marksSlices = true;
@@ -219,7 +220,7 @@ void H264Frames::finish(std::vector<Frame>& frames) {
     Frame frame{std::exchange(m_payload, {}), std::exchange(m_isKeyFrame, false)};
     closeFragmentedUnit();
     m_recoveryPoint.clear();
-    // What follows needs the dropped one, up to the next key frame.
+    // The frames up to the next key frame can't be decoded without the dropped one.
     if (std::exchange(m_isTooLarge, false))
         m_canDecodeNextFrame = false;
     else if (!frame.payload.isEmpty() && !m_sequenceParameters.isEmpty() &&
@@ -237,7 +238,7 @@ void H264Frames::finish(std::vector<Frame>& frames) {
 }
 
 const char* H264Frames::problem() const {
-    // By the clock of all video streams. Most cameras send one every second or two.
+    // In ticks of the clock that all video streams use. Most cameras send a key frame every second or two.
     constexpr std::uint32_t keyFrameTimeout = 2 * 90'000;
     return m_waitingForKeyFrameSince && m_timestamp - *m_waitingForKeyFrameSince > keyFrameTimeout
                ? "The camera sends pictures, but waits for its next key frame: before that, nothing can be "

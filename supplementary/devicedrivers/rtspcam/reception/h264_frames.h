@@ -7,10 +7,10 @@
 
 namespace Rtp {
 
-/// Pictures of H.264, each of them one or more NAL units. A picture ends with its marked packet, or where
-/// that is lost, before the next timestamp. Some sources mark each slice: as soon as that shows, all their
-/// pictures end before the next timestamp. Others mark every packet: marks before the first slice and in the
-/// middle of a slice are ignored.
+/// Assembles H.264 pictures, each of which consists of one or more NAL units. A picture ends with a marked
+/// packet or, if that is lost, before the next timestamp. Some sources mark every slice. Once this is
+/// detected, pictures only end before the next timestamp. Others mark every packet. Marks before the first
+/// slice and in the middle of a slice are therefore ignored.
 class H264Frames : public FrameBuilder {
 public:
     explicit H264Frames(const StreamDescription& stream);
@@ -24,48 +24,51 @@ private:
     bool isUnitOpen() const { return m_isSliceOpen || !m_openUnit.isEmpty(); }
     /// Called after a marked packet. Finishes the picture unless the mark may be in the middle of it.
     void endMarkedPicture(std::vector<Frame>& frames);
-    /// Some cameras send a key frame and its parameter sets as one unit, with start codes in it.
+    /// Adds the unit or units in `units`. Some cameras send a key frame and its parameter sets as one unit
+    /// that contains start codes.
     void addUnits(Bytes units);
     void addUnit(Bytes unit);
     void addAggregate(Bytes units);
     void addFragment(Bytes fragment);
-    /// What belongs to the one whose fragments came last is left out from now on.
+    /// Ignores all further fragments of the current unit.
     void closeFragmentedUnit();
-    /// False for what isn't part of a picture. `data` is what comes behind the header, or the start of it.
+    /// Returns false if the unit isn't part of a picture. `data` is the data after the unit's header, or the
+    /// beginning of it.
     bool beginSlice(std::uint8_t header, Bytes data);
     void appendToSlice(Bytes bytes);
     void storeParameterSet(Bytes unit);
     void finish(std::vector<Frame>& frames);
 
     const bool m_allKeyFrames;
-    /// As records store them, from the stream's description until the stream itself has brought both.
+    /// Parameter sets in the format of records. Those from the stream's description are used until the stream
+    /// itself has sent both.
     QByteArray m_sequenceParameters, m_pictureParameters;
     QByteArray m_receivedSequenceParameterSet;
-    /// By their numbers: a picture names the one that it needs.
+    /// By ID. Each picture refers to the set that it needs.
     std::map<std::uint32_t, QByteArray> m_receivedPictureParameterSets;
-    /// Every picture since a key frame was handed over: the next one can be decoded.
+    /// True if every picture since a key frame was returned, so that the next one can be decoded.
     bool m_canDecodeNextFrame = false;
-    /// When the first picture came that nothing can be done with until a key frame comes.
+    /// Timestamp of the first picture that can't be used until a key frame arrives.
     std::optional<std::uint32_t> m_waitingForKeyFrameSince;
     bool m_marksSlices = false;
     /// The camera doesn't set the end bit in the last fragment of a NAL unit. Its marked packets end the
     /// picture even if a unit seems to be incomplete.
     bool m_omitsEndBits = false;
     bool m_wasLastPacketMarked = false;
-    /// What was handed over at the latest mark, until it is known to be whole: should more of it come, the
-    /// picture is handed over again.
+    /// The picture returned after the latest marked packet. If more slices of this picture follow, the
+    /// complete picture is returned again.
     Frame m_marked{};
 
-    // The picture that is being received
+    // The picture being received
     std::uint32_t m_timestamp = 0;
     QByteArray m_payload;
-    /// Tells that decoding can begin with this picture, though it is none that is marked so.
+    /// Information that decoding can begin with this picture, although it isn't marked as a key frame.
     QByteArray m_recoveryPoint;
     bool m_isKeyFrame = false;
     bool m_isTooLarge = false;
-    /// More fragments of its last slice are to come, and none was missed.
+    /// True while the last slice is being received in fragments and none of them was lost.
     bool m_isSliceOpen = false;
-    /// What has come of another unit than a slice, under the same conditions.
+    /// The received part of a fragmented unit that isn't a slice. Empty if a fragment was lost.
     QByteArray m_openUnit;
 };
 

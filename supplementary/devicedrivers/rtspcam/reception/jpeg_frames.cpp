@@ -9,8 +9,8 @@ namespace Rtp {
 
 namespace {
 
-/// Sizes above 2,040 pixels, of which some cameras send the last 8 bits: so they look like sizes that
-/// no camera has.
+/// Sizes above 2,040 pixels don't fit into the packets. Some cameras then send only the last 8 bits. The
+/// results can be recognized, because no camera has pictures of these sizes.
 constexpr struct {
     int sentWidth, sentHeight, width, height;
 } largeSizes[] = {
@@ -56,7 +56,7 @@ bool JpegFrames::readJpegFrame(const Packet& packet) {
     }
 
     if (offset == 0) {
-        // What is too large for a byte comes as 0.
+        // Sizes that don't fit into a byte are sent as 0.
         m_isTooWide = width == 0 || height == 0;
         const QByteArray tables = readQuantTables(quality, data);
         if (tables.isEmpty() || m_isTooWide)

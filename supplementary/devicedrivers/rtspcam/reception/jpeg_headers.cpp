@@ -8,7 +8,7 @@ namespace Rtp {
 
 namespace {
 
-/// At quality 50: luminance, then chrominance.
+/// For quality 50: the luminance table, followed by the chrominance table.
 constexpr std::uint8_t quantTables[quantTablesSize] = {
     16, 11,  12, 14, 12, 10, 16,  14,  13,  14, 18, 17,  16,  19,  24,  40,  26, 24,  22,  22, 24, 49,
     35, 37,  29, 40, 58, 51, 61,  60,  57,  51, 56, 55,  64,  72,  92,  78,  64, 68,  87,  69, 55, 56,
@@ -18,7 +18,7 @@ constexpr std::uint8_t quantTables[quantTablesSize] = {
     99, 99,  99, 99, 99, 99, 99,  99,  99,  99, 99, 99,  99,  99,  99,  99,  99, 99,  99,  99, 99, 99,
     99, 99,  99, 99, 99, 99, 99,  99,  99,  99, 99, 99,  99,  99,  99,  99,  99, 99,  99,  99};
 
-/// How many codes there are of each length from 1 to 16.
+/// The number of codes of each length from 1 to 16.
 using CodeLengths = std::uint8_t[16];
 
 constexpr CodeLengths luminanceDcLengths = {0, 1, 5, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0};
@@ -101,7 +101,8 @@ QByteArray makeQuantTables(int quality) {
 
 QByteArray makeJpegHeaders(int type, int width, int height, const QByteArray& tables, int restartInterval) {
     enum Class { Dc, Ac };
-    // Twice as many luminance samples in a row, for the other types in a column too.
+    // Each row has twice as many luminance samples as chrominance samples. For the other types, so does each
+    // column.
     const int sampling = type == 0 || type == 64 ? 0x21 : 0x22;
 
     QByteArray headers = bytes({0xff, StartOfImage});

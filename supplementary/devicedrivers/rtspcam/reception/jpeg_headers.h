@@ -4,14 +4,15 @@
 
 namespace Rtp {
 
-/// The luminance and the chrominance table, of 64 bytes each, as zig-zag runs.
+/// Size of the luminance table and the chrominance table together, in bytes. Each has 64 entries in zigzag
+/// order.
 constexpr int quantTablesSize = 128;
 
-/// Those of a quality from 1 to 99.
+/// Returns the tables for a quality from 1 to 99.
 QByteArray makeQuantTables(int quality);
 
-/// What the stream leaves out in front of the scan data. `type` is the packets', without restart
-/// markers the interval is 0.
+/// Returns the headers that the stream omits before the scan data. `type` is the type in the packets.
+/// `restartInterval` is 0 if there are no restart markers.
 QByteArray makeJpegHeaders(int type, int width, int height, const QByteArray& tables, int restartInterval);
 
 } // namespace Rtp

@@ -7,7 +7,7 @@ std::optional<Packet> readPacket(Bytes datagram) {
     if (datagram.size() < fixedHeader || datagram[0] >> 6 != 2)
         return std::nullopt;
 
-    // The sources that a mixer names, then an extension.
+    // After the fixed header, there may be a list of sources and an extension.
     std::size_t header = fixedHeader + 4 * (datagram[0] & 0x0f);
     if (datagram[0] & 0x10) {
         if (header + extensionHeader > datagram.size())

@@ -11,19 +11,20 @@ using Bytes = std::span<const std::uint8_t>;
 struct Packet {
     int payloadType;
     std::uint16_t sequenceNumber;
-    /// The same in all packets of a frame.
+    /// Identical in all packets of a frame.
     std::uint32_t timestamp;
-    /// Whose packets these are, among all that reach a port.
+    /// Identifies the source of the packet, because several may send to the same port.
     std::uint32_t ssrc;
     /// Marks the last packet of a frame.
     bool marker;
-    /// What comes after the header, without padding.
+    /// The data after the header, without padding.
     Bytes payload;
-    /// Packets before this one are missing: whoever reads several in a row finds it out.
+    /// True if packets before this one are missing. `Depacketizer::add` sets this, because it requires
+    /// comparing several packets.
     bool followsGap = false;
 };
 
-/// Nothing when the datagram is none, or its lengths are false.
+/// Returns nothing if the datagram isn't an RTP packet or contains invalid lengths.
 std::optional<Packet> readPacket(Bytes datagram);
 
 inline std::uint32_t bigEndian16(const std::uint8_t* bytes) {

@@ -3,7 +3,7 @@
 namespace Rtp {
 
 bool SenderFilter::accepts(const Sender& sender, Clock::time_point now) {
-    // Some cameras send otherwise than they say: then whatever comes is better than nothing.
+    // Some cameras don't send their stream as announced. If no better packets arrive, accept these.
     constexpr std::chrono::seconds senderTimeout(1);
     if (sender != m_chosen) {
         if (rank(sender) <= m_rank && now - m_lastTime < senderTimeout)

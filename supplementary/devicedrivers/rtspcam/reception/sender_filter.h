@@ -8,23 +8,24 @@
 
 namespace Rtp {
 
-/// Distinguishes the packets of a stream from those of an older stream. Many cameras continue to send an
-/// older stream to the same port for up to some minutes if nobody has ended it.
+/// Distinguishes the packets of a stream from those of an older stream. If an older stream wasn't ended, many
+/// cameras continue to send it to the same port for up to some minutes.
 class SenderFilter {
 public:
     using Clock = std::chrono::steady_clock;
-    /// The number in the packets and the port from which they come.
+    /// Identifies a sender by the SSRC in its packets and the port from which they come.
     struct Sender {
         std::uint32_t ssrc;
         int port;
         bool operator==(const Sender&) const = default;
     };
 
-    /// What the camera has said of the stream, and the sources that were heard before it began.
+    /// `ssrc` and `port` are what the camera has announced for the stream. `previousSsrcs` contains the SSRCs
+    /// of packets that arrived before the stream began.
     SenderFilter(std::optional<std::uint32_t> ssrc, int port, std::set<std::uint32_t> previousSsrcs)
         : m_ssrc(ssrc), m_port(port), m_previousSsrcs(std::move(previousSsrcs)) {}
 
-    /// Whether a packet of this sender belongs to the stream.
+    /// Returns true if packets from this sender belong to the stream.
     bool accepts(const Sender& sender, Clock::time_point now);
 
 private:

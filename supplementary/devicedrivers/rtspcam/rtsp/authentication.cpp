@@ -27,7 +27,7 @@ QByteArray quoted(QByteArray text) {
     return '"' + text.replace('\\', "\\\\").replace('"', "\\\"") + '"';
 }
 
-/// A header may hold several, and their parameters come in any order.
+/// A header may contain several challenges, and their parameters can have any order.
 std::vector<Challenge> challengesOf(const RtspParser& response) {
     static const QRegularExpression parameter(
         R"re((?<![\w-])(?:([\w-]+)\s+)?([\w-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s,"]*)))re");
@@ -93,7 +93,7 @@ void addAuthorization(RtspRequest& request, RtspCredentials& credentials, const 
             continue;
         request.addHeader("Authorization", digestAuthorization(request, credentials, challenge, *algorithm));
         request.addHeader("User-Agent", rtspClientName);
-        if (request.method != "DESCRIBE") // which has it anyway
+        if (request.method != "DESCRIBE") // DESCRIBE requests already have this header
             request.addHeader("Accept", "application/sdp");
         return;
     }

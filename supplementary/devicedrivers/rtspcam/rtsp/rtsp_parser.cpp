@@ -11,7 +11,7 @@ bool isNameCharacter(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_';
 }
 
-/// From there up to the next line feed; `position` is behind it then.
+/// Returns the text from `position` to the next line feed, and moves `position` to the next line.
 QByteArray takeLine(const QByteArray& text, int& position) {
     const int end = text.indexOf('\n', position);
     QByteArray line = text.mid(position, end < 0 ? -1 : end - position);

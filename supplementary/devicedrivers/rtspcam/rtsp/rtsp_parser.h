@@ -6,7 +6,8 @@
 #include <utility>
 #include <vector>
 
-/// A camera's answer to a request, or a request of its own. Whatever can't be understood of it is left out.
+/// A message from a camera: the reply to a request, or a request by the camera. Ignores everything that can't
+/// be parsed.
 class RtspParser {
 public:
     /// A line of a stream's description. Only those of the form "a=name:value" have a name.
@@ -19,20 +20,21 @@ public:
     explicit RtspParser(const QByteArray& message);
 
     bool isRequest() const { return m_isRequest; }
-    /// 0 when the answer is none.
+    /// Returns 0 if the message isn't a valid reply.
     int statusCode() const { return m_statusCode; }
     const QByteArray& reasonPhrase() const { return m_reasonPhrase; }
     const QByteArray& body() const { return m_body; }
-    /// Empty unless the body is a stream's description, or of no type.
+    /// The lines of the stream's description. Empty if the body has another type. A body without a type is
+    /// accepted.
     const std::vector<SdpLine>& sdp() const { return m_sdp; }
 
-    /// Of all headers with this name, in any case.
+    /// Returns the values of all headers with this name. Upper and lower case don't matter.
     QList<QByteArray> headers(const QByteArray& name) const;
-    /// The last one; raises when there is none.
+    /// Returns the last header with this name. Throws an exception if there is none.
     QByteArray header(const QByteArray& name) const;
-    /// The same; empty when there is none.
+    /// Returns the last header with this name, or an empty array if there is none.
     QByteArray optionalHeader(const QByteArray& name) const;
-    /// The session's identifier, without what else stands there.
+    /// Returns the session's identifier, without the other parameters of the header.
     QByteArray session() const;
 
 private:
@@ -43,7 +45,7 @@ private:
     int m_statusCode = 0;
     QByteArray m_reasonPhrase;
     std::vector<std::pair<QByteArray, QByteArray>> m_headers;
-    /// Lines that begin with a blank continue the one before.
+    /// True if a line that begins with a space continues the previous header.
     bool m_isHeaderOpen = false;
     QByteArray m_body;
     std::vector<SdpLine> m_sdp;

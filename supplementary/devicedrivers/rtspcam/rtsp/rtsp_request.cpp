@@ -13,7 +13,7 @@ namespace {
 
 constexpr int maxMessageSize = 64 * 1024;
 
-/// Where the body begins; -1: the headers aren't whole yet.
+/// Returns the offset of the body, or -1 if the headers aren't complete yet.
 int headersEnd(const QByteArray& message) {
     const int end = message.indexOf("\r\n\r\n"), unixEnd = message.indexOf("\n\n");
     return end >= 0 && (unixEnd < 0 || end < unixEnd) ? end + 4 : unixEnd >= 0 ? unixEnd + 2 : -1;

@@ -6,18 +6,18 @@
 #include <utility>
 #include <vector>
 
-/// A request to a camera. It may be sent again, each time under a number of its own.
+/// A request to a camera. It can be sent several times, and has a new number each time.
 struct RtspRequest {
     QByteArray method;
     QByteArray url;
     std::vector<std::pair<QByteArray, QByteArray>> headers = {};
 
     void addHeader(const QByteArray& name, const QByteArray& value) { headers.emplace_back(name, value); }
-    /// All of it, as it is sent; takes the next number of the process.
+    /// Returns the complete message. Uses the next sequence number of the process.
     QByteArray finish() const;
 };
 
-/// What we call ourselves.
+/// The name by which the program identifies itself to cameras.
 inline constexpr char rtspClientName[] = "Ventrock";
 
 /// Sends a request and returns the camera's reply, even if that is an error. Throws if the camera can't be

@@ -37,7 +37,8 @@ enum Status {
     Common::raiseUnlogged(text);
 }
 
-/// What a payload type stands for in every stream; empty for those that a description explains.
+/// Returns the encoding that a payload type has in every stream. Returns an empty array if the type is
+/// defined in the stream's description.
 QByteArray fixedEncoding(int payloadType) {
     static const std::map<int, const char*> encodings{
         {Rtp::jpegPayloadType, "JPEG"}, {31, "H261"}, {32, "MPV"}, {33, "MP2T"}, {34, "H263"}};
@@ -50,8 +51,8 @@ QByteArray transportHeader(int clientPort) {
     return "RTP/AVP;unicast;client_port=" + port + '-' + port;
 }
 
-/// The parameter sets in a stream's description, as records store them: that of the sequence, and those of
-/// pictures; both or none.
+/// Returns the sequence parameter set and the picture parameter sets from a stream's description, in the
+/// format of records. If one of them is missing, both are empty.
 std::pair<QByteArray, QByteArray> parseSpropParameterSets(const QByteArray& description) {
     const QByteArray name = "sprop-parameter-sets=";
     const int start = description.indexOf(name);
@@ -82,7 +83,7 @@ QByteArray sessionControlLine(const RtspParser& description) {
     return {};
 }
 
-/// The value of an item of a Transport header, up to a port range's dash.
+/// Returns the value of an item in a Transport header.
 std::optional<QByteArray> transportItem(const QList<QByteArray>& items, const QByteArray& name) {
     for (const QByteArray& item : items)
         if (item.trimmed().toLower().startsWith(name + '='))
@@ -97,7 +98,7 @@ int portOf(const std::optional<QByteArray>& range) {
 
 } // namespace
 
-/// A request that is refused goes out once more, with the credentials that the refusal asks for.
+/// If the camera rejects the request, sends it again with the credentials that the camera requires.
 RtspParser SessionControl::requestOnce(const RtspRequest& request) {
     const RtspParser response = sendRtspRequest(m_connection, request, m_unanswered);
     if (response.statusCode() == Ok)
@@ -135,7 +136,8 @@ std::vector<SessionControl::Track> SessionControl::tracksOf(const RtspParser& de
         }
     }
 
-    // Some cameras give their picture another name. Their sound isn't wanted where there is one.
+    // Only the video is needed, not the sound. Some cameras don't label their video as such. If they have
+    // several tracks, use those with "cam" in their address.
     const bool hasVideo = std::any_of(tracks.begin(), tracks.end(), [](const Track& t) { return t.isVideo; });
     if (hasVideo || tracks.size() > 1)
         std::erase_if(tracks, [=](const Track& track) {
@@ -148,7 +150,7 @@ void SessionControl::describeAndSetup(int clientPort, QByteArray previousSession
     const RtspRequest describeRequest{"DESCRIBE", m_url.url, {{"Accept", "application/sdp"}}};
     RtspParser description = requestOnce(describeRequest);
     if (!previousSession.isEmpty() && description.statusCode() / 100 == 5) {
-        // Some serve nobody while that one is there.
+        // Some cameras reject all clients as long as the previous session exists.
         endPreviousSession(std::exchange(previousSession, {}));
         description = requestOnce(describeRequest);
     }
@@ -168,7 +170,7 @@ void SessionControl::describeAndSetup(int clientPort, QByteArray previousSession
     std::optional<RtspParser> errorResponse;
     std::string reason = "the camera offers no video";
     for (const Track& track : tracksOf(description)) {
-        // Where the camera doesn't name the encoding, it is H.264.
+        // If the camera doesn't name the encoding, it is H.264.
         const auto type = std::ranges::find_if(track.types, [](const auto& candidate) {
             return candidate.second.isEmpty() || candidate.second == "H264" || candidate.second == "JPEG";
         });
@@ -224,7 +226,7 @@ void SessionControl::readTransport(const QByteArray& transport, int requestedPor
                    .serverPort = serverPort,
                    .clientPort = portOf(transportItem(items, "client_port"))};
     if (m_transport.clientPort == 0)
-        m_transport.clientPort = portOf(transportItem(items, "port")); // of a group
+        m_transport.clientPort = portOf(transportItem(items, "port")); // used for multicast groups
     bool isNumber = false;
     const std::uint32_t ssrc = transportItem(items, "ssrc").value_or("").trimmed().toUInt(&isNumber, 16);
     if (isNumber)
@@ -268,7 +270,7 @@ void SessionControl::renewStream(int& parameterTrials) {
         if (status == Ok || status == SessionNotFound)
             parameterTrials = 2;
     } catch (...) {
-        // Whether it still knows the stream, the next OPTIONS tells.
+        // The next OPTIONS request will show whether the camera still knows the stream.
     }
 }
 

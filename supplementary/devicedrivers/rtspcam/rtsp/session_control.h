@@ -11,7 +11,8 @@
 #include <optional>
 #include <vector>
 
-/// A camera's refusal of the user's name or password: it may lock the account after a few of them.
+/// Thrown if the camera rejects the user name or the password. Don't try again immediately, because the
+/// camera may lock the account after a few attempts.
 class AccessDenied : public Common::GeneralException {
 public:
     using GeneralException::GeneralException;
@@ -19,48 +20,50 @@ public:
 
 /// How a camera sends its stream.
 struct RtspTransport {
-    /// Where its packets come from: the camera's address as we know it, and as the camera knows it.
-    /// Behind a router these differ.
+    /// Addresses from which the packets may come: the camera's address as known to this computer, and as
+    /// known to the camera. They differ if the camera is behind a router.
     QList<QHostAddress> senders;
-    /// 0 where the camera doesn't name it.
+    /// The port from which the camera sends its pictures, or 0 if the camera doesn't specify it.
     int serverPort = 0;
-    /// The number that all its packets carry, where the camera names it.
+    /// The number in all packets of the stream, if the camera specifies it.
     std::optional<std::uint32_t> ssrc = {};
-    /// Null unless the stream goes to a group.
+    /// The multicast group to which the stream is sent; null for other streams.
     QHostAddress group = {};
     int clientPort = 0;
 };
 
-/// What is agreed with a camera about its stream, over its control connection. Raises what the
-/// camera refuses.
+/// Sets up and controls a camera's stream over the control connection. Throws an exception if the camera
+/// rejects a request.
 class SessionControl {
 public:
     SessionControl(const CameraUrl& url, Common::TcpSocket& connection)
         : m_url(url), m_credentials{url.user, url.password}, m_connection(connection) {}
 
-    /// The stream will come to the port, unless the camera names another one. It may still have a session of
-    /// ours whose connection was lost, and send that stream as well: this one is ended first.
+    /// Sets up a stream to `clientPort`, unless the camera specifies another port. `previousSession` is an
+    /// earlier session whose connection was lost. It is ended first, because the camera may still be sending
+    /// its stream.
     void describeAndSetup(int clientPort, QByteArray previousSession = {});
     void playStream();
-    /// Keeps the session from being ended for lack of interest. Some cameras only count GET_PARAMETER as
-    /// such, others refuse it, or even end the connection: after `parameterTrials` failures in a row, 1 at
-    /// first, they aren't asked again. One that has taken it gets 2, as it may have been off.
+    /// Keeps the camera from ending the session. Some cameras require a GET_PARAMETER request for this.
+    /// Others reject this request, or even close the connection. So it isn't sent again after
+    /// `parameterTrials` failures in a row. Start with 1. Once the camera has accepted the request, this
+    /// function sets 2, because a later failure may just mean that the camera was off for a while.
     void renewStream(int& parameterTrials);
     void teardownStream();
 
-    /// Empty before there is one, and when it was ended.
+    /// Empty before the session begins and after it has ended.
     const QByteArray& session() const { return m_session; }
     const RtspTransport& transport() const { return m_transport; }
     const Rtp::StreamDescription& stream() const { return m_stream; }
 
 private:
-    /// What the description says of one part of the stream, as its pictures or its sound.
+    /// A part of the stream, such as its video or its sound, as described by the camera.
     struct Track {
         bool isVideo;
-        /// The numbers that its packets may have, with the names of their encodings, "H264".
+        /// Payload types that the packets may have, with the names of their encodings, such as "H264".
         std::vector<std::pair<int, QByteArray>> types = {};
         QByteArray control = {};
-        /// Of all its encodings.
+        /// The parameters of all encodings.
         QByteArray parameters = {};
     };
 
@@ -74,12 +77,12 @@ private:
     /// unicast stream; the camera may name another one.
     void readTransport(const QByteArray& transport, int requestedPort);
 
-    /// Where the session is controlled; `own` stands in for an address that the camera hasn't named.
+    /// Returns the URL for controlling the session. Uses `own` if the camera hasn't specified one.
     QByteArray controlUrl(const QByteArray& own) const { return m_base.isEmpty() ? own : m_base; }
 
     const CameraUrl m_url;
     RtspCredentials m_credentials;
-    /// As the camera calls its stream.
+    /// The stream's URL as specified by the camera, or empty.
     QByteArray m_base;
     Common::TcpSocket& m_connection;
     /// Numbers of the requests that have timed out since the camera's latest reply.

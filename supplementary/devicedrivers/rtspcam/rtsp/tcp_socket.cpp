@@ -39,7 +39,7 @@ TcpSocket::Clock::time_point TcpSocket::operationDeadline() const {
     return std::min(Clock::now() + m_timeout, m_finalDeadline);
 }
 
-/// False: cancelled, or too late.
+/// Returns false if the operation was canceled, or if nothing happens until `end`.
 bool TcpSocket::waitForEvent(short event, Clock::time_point end) const {
     constexpr std::chrono::milliseconds slice(100);
     pollfd waited{m_handle, event, 0};
@@ -88,7 +88,8 @@ bool TcpSocket::ensureConnected() {
         return true;
     if (m_finalDeadline != Clock::time_point::max())
         return false;
-    // Whoever is silent for so long is silent once more.
+    // If the first attempt takes this long, the other side is unresponsive, and a second attempt would only
+    // take as long again.
     const auto end = operationDeadline();
     for (int attempt = 1; attempt <= connectAttempts && Clock::now() < end && !m_isCanceled(); ++attempt) {
         if (connectOnce())

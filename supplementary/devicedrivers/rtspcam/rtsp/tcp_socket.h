@@ -9,13 +9,13 @@
 
 namespace Common {
 
-/// A TCP connection over IPv4, made when it is first needed and again when it was lost. For one
-/// thread. What goes wrong is logged, and nothing raised.
+/// A TCP connection over IPv4. It is opened when it is first needed, and again after it was lost. Errors are
+/// logged, not thrown. Must not be used by several threads at the same time.
 class TcpSocket {
 public:
     using Clock = std::chrono::steady_clock;
 
-    /// Waits also end soon after `isCanceled` is true.
+    /// All waits end soon after `isCanceled` returns true.
     TcpSocket(const QHostAddress& address, std::uint16_t port, std::chrono::milliseconds timeout,
               std::function<bool()> isCanceled);
     TcpSocket(const TcpSocket&) = delete;
@@ -23,28 +23,30 @@ public:
     ~TcpSocket();
 
     const QHostAddress& address() const { return m_address; }
-    /// Until when connecting, sending or receiving may take if it begins now.
+    /// Returns when connecting, sending or receiving must end if it starts now.
     Clock::time_point operationDeadline() const;
-    /// From now on it makes no new connection, and every wait ends then, cancelled or not.
+    /// All further operations must end by `end`. They are no longer canceled before that, but don't open new
+    /// connections.
     void setFinalDeadline(Clock::time_point end) { m_finalDeadline = end; }
 
     bool ensureConnected();
     void disconnect();
-    /// Why there is no connection.
+    /// Returns why there is no connection.
     const std::string& errorText() const { return m_error; }
 
-    /// What came before and was not read is no answer: it is dropped.
+    /// Sends `bytes`, and connects first if necessary. Discards all data that was received before, because it
+    /// can't be the reply.
     bool send(const QByteArray& bytes);
-    /// Over the connection as it is, with what was not read yet.
+    /// Sends `bytes` over the current connection. Keeps received data that hasn't been read yet.
     bool write(const QByteArray& bytes);
-    /// What has arrived, after a wait for the first of it. Empty: nothing came until then, or the
+    /// Waits for data and returns it. Returns an empty array if nothing arrives until `end`, or if the
     /// connection is lost.
     QByteArray receive(Clock::time_point end);
 
 private:
     bool connectOnce();
     bool waitForEvent(short event, Clock::time_point end) const;
-    /// Also notices when the other side has ended the connection.
+    /// Discards received data, and notices if the other side has closed the connection.
     void dropUnread();
 
     const QHostAddress m_address;

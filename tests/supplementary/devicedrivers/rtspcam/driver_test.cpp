@@ -28,7 +28,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// The driver in the program's host.
+/// Uses the driver in the program's host.
 class NetworkCameraDriverTest : public Test {
 protected:
     using DeviceHandle = std::unique_ptr<StreamingDevice>;
@@ -39,7 +39,7 @@ protected:
         IpCameraConfig config;
         const CameraUrl parts(url);
         config.setUrl(parts);
-        // As older programs stored it.
+        // Older programs stored the URL with the password.
         std::strcpy(config.url, url);
         return config;
     }
@@ -51,7 +51,7 @@ protected:
     }
     static DeviceHandle open(const QByteArray& url, int number = 0) { return open(configFor(url), number); }
 
-    /// Empty when none comes within ten seconds.
+    /// Returns nothing if no frame arrives within ten seconds.
     static std::optional<CompressedFrame> nextRecord(StreamingDevice& device, Common::FrameHandle& frame) {
         const auto end = Clock::now() + 10s;
         do
@@ -101,7 +101,7 @@ TEST_F(NetworkCameraDriverTest, DeliversFramesAsCompressedByTheCamera) {
                       !record->isKeyFrame || c.codec == CompressedFrame::Codec::Jpeg);
         }
 
-        // The password is kept elsewhere now.
+        // The password is in the password store now.
         EXPECT_THAT(std::string(reinterpret_cast<char*>(device->config()->getData()), 4096),
                     Not(HasSubstr("pw@1")));
         device->endRecord();
@@ -138,7 +138,7 @@ TEST_F(NetworkCameraDriverTest, CachesTheConfiguredNumberOfFrames) {
 
 TEST_F(NetworkCameraDriverTest, FindsAFreeStreamPort) {
     QUdpSocket taken;
-    // Unless another test's camera has it.
+    // This may fail if another test's camera is using the port. That has the same effect.
     taken.bind(57005);
     const TestNetworkCamera cameras[2];
     const DeviceHandle devices[] = {open(cameras[0].url(), 5), open(cameras[1].url(), 6)};
@@ -161,7 +161,7 @@ TEST_F(NetworkCameraDriverTest, KeepsTheSessionsOfManyCamerasAlive) {
         ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
     const auto begin = Clock::now();
     Common::FrameHandle frame;
-    // The server forgets them after eight seconds.
+    // The server ends unused sessions after eight seconds.
     while (Clock::now() - begin < 12s)
         for (const DeviceHandle& device : devices)
             ASSERT_TRUE(device->recordFrame(false));
@@ -169,7 +169,7 @@ TEST_F(NetworkCameraDriverTest, KeepsTheSessionsOfManyCamerasAlive) {
 
 TEST_F(NetworkCameraDriverTest, IgnoresAnOlderStreamToTheSamePort) {
     constexpr int number = 40, port = 57000 + number;
-    // As after a killed program: the camera goes on with its stream.
+    // If a program is killed, the camera continues its stream.
     const TestNetworkCamera older({"--size", "320x240"}), camera;
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(older.port()), 10s,
                                  [] { return false; });
@@ -211,7 +211,7 @@ TEST_F(NetworkCameraDriverTest, TriesARejectingCameraOnlyOncePerStart) {
     const ScriptedCamera camera([](const QByteArray&) { return QByteArray("RTSP/1.0 503 Busy\r\n\r\n"); });
     const DeviceHandle device = open(camera.url());
     device->notify(DeviceDriver::BeforeLiveAcquisition);
-    // Others are waited for meanwhile.
+    // In the meantime, the host would wait for other cameras.
     ASSERT_TRUE(waitFor([&] { return camera.requests().size() == 2; }));
     std::this_thread::sleep_for(100ms);
     EXPECT_FALSE(device->prepareRecord(false));
@@ -220,13 +220,13 @@ TEST_F(NetworkCameraDriverTest, TriesARejectingCameraOnlyOncePerStart) {
     EXPECT_EQ(camera.requests().size(), 4u);
 }
 
-/// An address where connections are neither made nor refused, as with a camera without power.
+/// An address where connections are neither accepted nor rejected, as with a camera that is turned off.
 class UnreachableCamera {
 public:
     UnreachableCamera() {
         m_server.setMaxPendingConnections(0);
         m_server.listen(QHostAddress::LocalHost);
-        // Nobody takes those that wait: there is no room for more.
+        // Connections are never accepted, so the queue is soon full.
         listen(int(m_server.socketDescriptor()), 0);
         for (QTcpSocket& waiting : m_waiting) {
             waiting.connectToHost(QHostAddress::LocalHost, m_server.serverPort());
@@ -254,7 +254,7 @@ TEST_F(NetworkCameraDriverTest, WaitsOnlyOnceForAnUnresponsiveCamera) {
             device->notify(DeviceDriver::BeforeLiveAcquisition);
             EXPECT_FALSE(device->prepareRecord(true));
             EXPECT_TRUE(device->errorString().endsWith("the camera has not answered yet"));
-            // As the program tells each camera that refused.
+            // The program does this with every camera that failed to start.
             device->notify(DeviceDriver::Stop);
         };
         EXPECT_GT(timeOf(prepare), 1.9);
@@ -270,7 +270,7 @@ TEST_F(NetworkCameraDriverTest, StartsAgainAfterAShortRecording) {
     const DeviceHandle device = open(camera.url());
     Common::FrameHandle frame;
     ASSERT_TRUE(device->prepareRecord(false));
-    // Longer than live pictures are waited for.
+    // This is longer than the timeout for starting live pictures.
     for (const auto begin = Clock::now(); Clock::now() - begin < 2100ms;)
         ASSERT_TRUE(nextRecord(*device, frame));
     device->endRecord();
@@ -283,7 +283,7 @@ TEST_F(NetworkCameraDriverTest, ResumesWhenTheCameraIsAvailableAgain) {
     PasswordStore().setPassword("viewer", host, "pw");
     const DeviceHandle device = open(camera.url("viewer"));
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
-    // As when the keyring is locked with the screen.
+    // This happens if the keyring is locked together with the screen.
     PasswordStore().setPassword("viewer", host, "");
     Common::FrameHandle frame;
     auto record = nextRecord(*device, frame);
@@ -301,7 +301,7 @@ TEST_F(NetworkCameraDriverTest, ResumesWhenTheCameraIsAvailableAgain) {
 }
 
 TEST_F(NetworkCameraDriverTest, TearsDownTheOldSessionWhenReconnecting) {
-    // For a while it refuses whatever it is asked: to go on with the stream, to end it, to begin anew.
+    // For a while, the camera rejects all requests: to continue the stream, to end it, and to start it again.
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         ++number;
         return number > 4 && number <= 10 ? QByteArray("RTSP/1.0 503 Service Unavailable\r\n\r\n")
@@ -316,7 +316,7 @@ TEST_F(NetworkCameraDriverTest, TearsDownTheOldSessionWhenReconnecting) {
                             StartsWith("SETUP")));
 }
 
-/// Its pictures may end with the connection.
+/// When the connection is closed, the camera may end the stream.
 TEST_F(NetworkCameraDriverTest, StopsUsingGetParameterIfItClosesTheConnection) {
     const ScriptedCamera camera([isSlow = true](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
@@ -329,7 +329,7 @@ TEST_F(NetworkCameraDriverTest, StopsUsingGetParameterIfItClosesTheConnection) {
         return std::ranges::count_if(camera.requests(),
                                      [=](const auto& line) { return line.starts_with(method); });
     };
-    // What the stream's end has cut off doesn't count.
+    // A request that was interrupted by the end of the stream doesn't count.
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
     ASSERT_TRUE(waitFor([&] { return count("GET_PARAMETER") == 1; }));
     device->endRecord();
@@ -342,7 +342,7 @@ TEST_F(NetworkCameraDriverTest, StopsUsingGetParameterIfItClosesTheConnection) {
     }
 }
 
-/// Some count nothing else as a sign of life.
+/// Some cameras end the session if they don't get this request.
 TEST_F(NetworkCameraDriverTest, RetriesGetParameterForANewStreamIfItWorkedBefore) {
     const ScriptedCamera camera([number = 0](const QByteArray& request) mutable {
         if (request.startsWith("GET_PARAMETER"))
@@ -373,7 +373,7 @@ TEST_F(NetworkCameraDriverTest, ReportsAFirewallIfNoFramesArrive) {
     }));
 }
 
-/// Where a camera is to send its pictures; 0: the request doesn't say.
+/// Returns the port to which a camera should send its pictures, or 0 if the request doesn't contain one.
 int streamPort(const QByteArray& request) {
     const int begin = request.indexOf("client_port=");
     return begin < 0 ? 0 : request.mid(begin + 12).split('-').first().toInt();
@@ -384,7 +384,7 @@ TEST_F(NetworkCameraDriverTest, DoesNotReportAFirewallIfFramesArrivedBefore) {
     const ScriptedCamera camera([&, number = 0](const QByteArray& request) mutable {
         if (const int requestedPort = streamPort(request))
             port = requestedPort;
-        // It has forgotten the stream, and is asked twice.
+        // The camera no longer knows the stream. The driver sends the rejected request twice.
         ++number;
         return number == 5 || number == 6 ? QByteArray("RTSP/1.0 454 Session Not Found\r\n\r\n")
                                           : ScriptedCamera::defaultResponse(request);
@@ -401,7 +401,7 @@ TEST_F(NetworkCameraDriverTest, DoesNotReportAFirewallIfFramesArrivedBefore) {
     EXPECT_THAT(messages.take(), Not(Contains(HasSubstr("firewall"))));
 }
 
-/// Some cameras end the stream if they don't get any.
+/// Some cameras end the stream if they don't get these reports.
 TEST_F(NetworkCameraDriverTest, SendsReceiverReportsWhileFramesArrive) {
     QUdpSocket reports;
     ASSERT_TRUE(reports.bind(QHostAddress::LocalHost));
@@ -430,7 +430,7 @@ TEST_F(NetworkCameraDriverTest, SendsReceiverReportsWhileFramesArrive) {
     EXPECT_TRUE(waitFor(arriveRegularly));
 }
 
-/// As over a wireless network.
+/// This happens in wireless networks.
 TEST_F(NetworkCameraDriverTest, DeliversJpegFramesThatArriveTogether) {
     std::atomic<int> port = 0;
     const ScriptedCamera camera([&](const QByteArray& request) {
@@ -489,7 +489,7 @@ TEST_F(NetworkCameraDriverTest, ReportsFramesThatExceedTheImageBuffer) {
     const DeviceHandle device = open(config);
     EXPECT_EQ(device->info().frameSize, 256u * 256 * 3);
     ASSERT_TRUE(device->prepareRecord(false));
-    // On a busy machine the first pictures may not come whole, which is told too.
+    // On a busy computer, the first pictures may be incomplete, which is reported, too.
     const auto isSizeWarning = AllOf(HasSubstr("Gate"), HasSubstr("\"Image Buffer Size\""));
     const auto end = Clock::now() + 10s;
     std::vector<std::string> lines;

@@ -22,7 +22,7 @@ TEST(RtspRequest, HasStandardHeadersAndANewSequenceNumber) {
     EXPECT_EQ(lines[3], "Client: Ventrock\r");
     EXPECT_EQ(lines[4], "Session: 42\r");
     EXPECT_EQ(lines[5] + lines[6], "\r");
-    // Sent again, it has another number.
+    // Each time the request is sent, it has a new number.
     EXPECT_NE(request.finish().split('\n')[1], lines[1]);
 }
 

@@ -17,9 +17,9 @@
 /// For tests that need pictures, use `TestNetworkCamera`.
 class ScriptedCamera {
 public:
-    /// What comes back for a request: any bytes.
+    /// Returns the reply to a request, which can be any bytes.
     using Script = std::function<QByteArray(const QByteArray& request)>;
-    /// In place of these it ends the connection.
+    /// If a script returns this text, the camera closes the connection instead of replying.
     static constexpr char hangUp[] = "hang up";
 
     explicit ScriptedCamera(Script script = defaultResponse) : m_script(std::move(script)) {
@@ -40,7 +40,7 @@ public:
     }
     /// Returns how often a client has connected to the camera.
     int connectionCount() const { return m_connectionCount; }
-    /// The requests' first lines.
+    /// Returns the first line of each request.
     std::vector<std::string> requests() const {
         const std::lock_guard lock(m_mutex);
         return m_requests;
@@ -50,7 +50,7 @@ public:
         return "RTSP/1.0 200 OK\r\n" + headers + "Content-Length: " + QByteArray::number(body.size()) +
                "\r\n\r\n" + body;
     }
-    /// Of a camera that agrees to everything.
+    /// Returns the reply of a camera that accepts every request.
     static QByteArray defaultResponse(const QByteArray& request) {
         if (request.startsWith("DESCRIBE"))
             return okResponse("Content-Type: application/sdp\r\n",

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// A conversation with a camera whose description and Transport header are given.
+/// Communicates with a camera that sends the given description and Transport header.
 struct Conversation {
     Conversation(const QByteArray& sdp, const QByteArray& transport, const QByteArray& headers = {})
         : camera([=](const QByteArray& request) {
@@ -48,18 +48,18 @@ TEST(RtspSession, UsesAKeepAliveRequestThatTheCameraSupports) {
     const QByteArray offered = "Public: OPTIONS, GET_PARAMETER\r\n", taken = "RTSP/1.0 200 OK\r\n\r\n";
     const struct {
         QByteArray offer;
-        /// By turns.
+        /// The camera's replies to GET_PARAMETER, which it sends in turn.
         QList<QByteArray> responses;
         int requests;
     } cases[] = {
         {offered, {taken}, 5},
         {"Public: OPTIONS\r\n", {taken}, 0},
-        // What is refused is asked once more, with the password.
+        // A rejected request is sent again with the password.
         {offered, {"RTSP/1.0 501 Not Implemented\r\n\r\n"}, 2},
         {offered, {ScriptedCamera::hangUp}, 1},
-        // As in an outage.
+        // This happens during an outage.
         {offered, {taken, ScriptedCamera::hangUp}, 5},
-        // The next session is renewed by it again.
+        // The request continues to be used, because it can renew the next session.
         {offered, {"RTSP/1.0 454 Session Not Found\r\n\r\n"}, 10},
     };
     for (const auto& c : cases) {
@@ -80,7 +80,7 @@ TEST(RtspSession, UsesAKeepAliveRequestThatTheCameraSupports) {
     }
 }
 
-/// Some cameras end the stream with the connection.
+/// Some cameras end the stream when the connection is closed.
 TEST(RtspSession, KeepsTheConnectionIfAResponseIsLate) {
     const ScriptedCamera camera([lateResponse = QByteArray()](const QByteArray& request) mutable {
         const QByteArray number = "CSeq: " + RtspParser(request).header("CSeq") + "\r\n";
@@ -165,7 +165,7 @@ TEST(RtspSession, AcceptsADescriptionWithoutAContentType) {
     EXPECT_EQ(control.stream().payloadType, 96);
 }
 
-/// Some cameras answer nothing else; with a password, too.
+/// Some cameras reject requests for other formats. This must work with a password, too.
 TEST(RtspSession, RequestsTheDescriptionAsSdp) {
     const ScriptedCamera camera([](const QByteArray& request) {
         if (request.startsWith("DESCRIBE") && request.count("\r\nAccept: application/sdp\r\n") != 1)
@@ -348,7 +348,7 @@ TEST(RtspSession, SendsTeardownBeforeTheFinalDeadline) {
     ScriptedCamera camera([](const QByteArray& request) {
         return request.startsWith("TEARDOWN") ? QByteArray() : ScriptedCamera::defaultResponse(request);
     });
-    // Cancelled by then.
+    // The connection has been canceled before the teardown.
     bool isCanceled = false;
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(camera.port()), 10s,
                                  [&] { return isCanceled; });

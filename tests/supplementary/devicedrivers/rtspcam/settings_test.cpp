@@ -25,7 +25,8 @@ namespace {
 constexpr char insideDesktop[] = "OSTREL_TEST_DESKTOP";
 constexpr char unlockKeyring[] = "echo secret | gnome-keyring-daemon --unlock --components=secrets";
 
-/// Fills the next dialog in and presses OK. Answers with the message that comes instead of the end.
+/// Fills in the next dialog and clicks "OK". If a message appears, stores its text in `message` and cancels
+/// the dialog.
 class Typist {
 public:
     Typist(const char* url, const char* password) {
@@ -108,7 +109,7 @@ TEST(NetworkCameraDialog, KeepsThePasswordWhenTheAddressChanges) {
         {"rtsp://viewer@10.0.1.1/cam", "rtsp://viewer@10.0.1.2/cam", "old"},
         {"rtsp://viewer@10.0.1.1/cam", "rtsp://viewer@10.0.1.3/cam", "other"},
         {"rtsp://viewer@10.0.1.1/cam", "rtsp://admin@10.0.1.2/cam", ""},
-        // As older versions stored it.
+        // Older versions stored the password in the URL.
         {"rtsp://viewer:pw 1@10.0.1.4/cam", "rtsp://viewer@10.0.1.4/cam", "pw 1"},
     };
     for (const auto& c : cases) {
@@ -145,7 +146,7 @@ TEST(DeclaredFrameSize, IsDerivedFromTheImageBufferSize) {
     }
 }
 
-/// The files below the home that hold a text.
+/// Returns the files in the home folder that contain `text`.
 std::vector<std::string> filesWith(const QByteArray& text) {
     std::vector<std::string> found;
     for (QDirIterator files(QDir::homePath(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
@@ -183,13 +184,13 @@ TEST(PasswordStore, UsesTheDesktopKeyringIfAvailable) {
         checkPasswordStore();
         EXPECT_THAT(filesWith("changed"), IsEmpty());
 
-        // Its service ends and begins again, in the home where it was first.
+        // Restart the keyring's service, with the same home folder as before.
         EXPECT_EQ(QProcess::execute(
                       "sh", {"-c", "export HOME=$XDG_RUNTIME_DIR; " + QString(unlockKeyring) + " --replace"}),
                   0);
         EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "changed");
 
-        // What is typed while it is away is newer than what it has.
+        // A password that is entered while the keyring is unavailable is newer than the one in the keyring.
         PasswordStore unavailableStore;
         unavailableStore.cancel();
         unavailableStore.setPassword("anna", "10.0.0.9", "newer");
@@ -198,7 +199,7 @@ TEST(PasswordStore, UsesTheDesktopKeyringIfAvailable) {
         EXPECT_EQ(PasswordStore().password("anna", "10.0.0.9"), "newest");
         return;
     }
-    // This test once more, with a desktop around it.
+    // Run this test again in a desktop session.
     QProcess desktop;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(insideDesktop, "1");

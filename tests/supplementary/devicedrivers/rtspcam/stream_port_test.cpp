@@ -34,7 +34,7 @@ TEST(StreamPort, TimesOutDespitePacketsFromOtherSenders) {
     std::atomic<bool> isOver = false, hasBegun = false;
     std::jthread others([&](const std::stop_token& stop) {
         QUdpSocket socket;
-        // Else a port that waits for ever would keep the test.
+        // Stop after ten seconds. Otherwise, a port that waits forever would block the test.
         for (const auto end = std::chrono::steady_clock::now() + 10s;
              !stop.stop_requested() && std::chrono::steady_clock::now() < end; hasBegun = true)
             socket.writeDatagram("", 1, QHostAddress("127.0.0.1"), std::uint16_t(port.number()));

@@ -46,7 +46,7 @@ std::unique_ptr<StreamingDevice> open(const TestNetworkCamera& camera) {
     return std::make_unique<StreamingDevice>("Gate", "rtspcam.dll", nullptr, 0, "", nullptr, false, &info, 0);
 }
 
-/// All that a picture passes, up to the program's own pixels.
+/// Tests the complete path of a picture, from the camera to the program's own pixels.
 class NetworkCameraColorsTest : public testing::TestWithParam<Expected> {};
 
 TEST_P(NetworkCameraColorsTest, DecodesFramesWithTheCorrectColors) {

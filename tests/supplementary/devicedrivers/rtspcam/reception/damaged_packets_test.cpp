@@ -6,7 +6,7 @@
 
 namespace {
 
-/// What a camera, or somebody else, may send to the port; for AddressSanitizer above all.
+/// Cameras and other senders may send anything to the port. This test is mainly useful with AddressSanitizer.
 TEST(Depacketizer, SurvivesDamagedPackets) {
     const QByteArray payloads[] = {
         "\x65key frame",
@@ -30,7 +30,7 @@ TEST(Depacketizer, SurvivesDamagedPackets) {
             for (unsigned changes = random() % 3; changes > 0; --changes)
                 packet[int(random() % packet.size())] = char(random());
             packet.resize(int(random() % 4 == 0 ? random() % (packet.size() + 1) : packet.size()));
-            // In storage of its own size, so that reading behind it shows.
+            // Use memory of exactly this size, so that reading beyond its end is detected.
             const std::vector<std::uint8_t> datagram(packet.begin(), packet.end());
             frames += framesOf(depacketizer, datagram).size();
         }

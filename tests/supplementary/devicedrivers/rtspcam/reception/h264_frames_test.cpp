@@ -9,14 +9,14 @@ using Rtp::Frame;
 using testing::ElementsAre;
 
 const QByteArray startCode("\0\0\0\1", 4);
-/// The start of a slice tells its type; the rest stands for its data.
+/// The first byte of a slice contains its type. The rest stands for its data.
 const QByteArray keySlice = "\x65key", slice = "\x41picture", otherSlice = "\x41more";
 const QByteArray sequenceSet = "\x67"
                                "A",
                  pictureSet = QByteArray::fromHex("68cb8cb2");
 const Rtp::StreamDescription described{96, "c2V0IEE=", "c2V0IEI="};
 
-/// The packet of several small units.
+/// Returns a packet that contains several small units.
 QByteArray aggregate(std::initializer_list<QByteArray> units) {
     QByteArray result = "\x78";
     for (const QByteArray& unit : units)
@@ -24,7 +24,8 @@ QByteArray aggregate(std::initializer_list<QByteArray> units) {
     return result;
 }
 
-/// A unit's data in parts: the first one has its type too.
+/// Returns a packet with a fragment of a unit. The unit's first byte, which contains its type, is part of the
+/// packet's header.
 QByteArray fragment(const QByteArray& unit, int from, int length) {
     const bool isFirst = from == 0, isLast = from + length >= unit.size();
     return SentPackets::bytes({(unit[0] & 0xe0) | 28, isFirst << 7 | isLast << 6 | (unit[0] & 0x1f)}) +
@@ -38,7 +39,7 @@ std::vector<QByteArray> payloads(const std::vector<Frame>& frames) {
     return result;
 }
 
-/// A key frame, so that others may follow.
+/// Sends a key frame, so that other frames can follow.
 std::vector<Frame> begin(Depacketizer& depacketizer, SentPackets& camera) {
     std::vector<Frame> frames = framesOf(depacketizer, {camera.packet(keySlice, true)});
     camera.timestamp += 3600;
@@ -68,7 +69,7 @@ TEST(H264Depacketizer, AssemblesFramesFromAllPacketTypes) {
         }
 }
 
-/// As some servers do: that a picture goes on shows in the slice behind the mark.
+/// Some servers do this. That a picture continues can only be noticed when the next slice arrives.
 TEST(H264Depacketizer, AssemblesFramesWithAMarkerBitOnEverySlice) {
     constexpr bool marked = true, lost = true;
     struct Sent {
@@ -205,7 +206,7 @@ TEST(H264Depacketizer, KeepsTheLatestPictureParameterSetOfEachId) {
               startCode + newer + startCode + another + startCode);
 }
 
-/// With start codes in it, be it in one packet or in several.
+/// The unit contains start codes. It is sent in one packet or in several.
 TEST(H264Depacketizer, SplitsAUnitOfParameterSetsAndAKeyFrame) {
     const QByteArray shortCode = startCode.mid(1);
     for (const QByteArray& unit : {sequenceSet + startCode + pictureSet + startCode + keySlice,
@@ -290,7 +291,7 @@ TEST(H264Depacketizer, ResumesAtAKeyFrameAfterAnOversizedFrame) {
 }
 
 TEST(H264Depacketizer, StartsAtARecoveryPoint) {
-    // A recovery point behind other information, 260 bytes long.
+    // A recovery point after other information, which is 260 bytes long.
     const QByteArray information = "\x06" + SentPackets::bytes({5, 255, 5}) + QByteArray(260, 'x');
     const QByteArray recovery = information + SentPackets::bytes({6, 1, 0xC4, 0x80});
     Depacketizer depacketizer(described);

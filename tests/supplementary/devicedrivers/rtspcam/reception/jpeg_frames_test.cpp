@@ -12,7 +12,7 @@ namespace {
 using Rtp::Depacketizer;
 using Rtp::Frame;
 
-/// What each packet of a picture says about it.
+/// The properties of a picture that each of its packets contains.
 struct Picture {
     int type = 1, quality = 50, width = 640, height = 480, restartInterval = 0;
     QByteArray tables = {}; ///< with their header
@@ -25,7 +25,7 @@ struct Picture {
         return offset == 0 ? result + tables + data : result + data;
     }
 
-    /// Three packets.
+    /// Returns the picture in three packets.
     std::vector<QByteArray> packets(SentPackets& camera, const QByteArray& scan = "scan data") const {
         camera.timestamp += 3600;
         const int third = scan.size() / 3;
@@ -43,7 +43,7 @@ QByteArray payloadOf(const std::vector<Frame>& frames) {
     return frames.size() == 1 && frames[0].isKeyFrame ? frames[0].payload : "none";
 }
 
-/// Pixels of a picture that has something in each corner.
+/// Returns the pixels of a picture that has content in each corner.
 std::vector<JSAMPLE> colors(int width, int height) {
     std::vector<JSAMPLE> result;
     for (int y = 0; y < height; ++y)
@@ -130,7 +130,7 @@ TEST(JpegDepacketizer, RestoresJpegHeaders) {
     }
 }
 
-/// Some cameras send the last 8 bits of what is too large for a byte.
+/// If a size doesn't fit into a byte, some cameras send only its last 8 bits.
 TEST(JpegDepacketizer, RestoresFrameSizesThatWereTruncatedToOneByte) {
     const struct {
         int width, height;

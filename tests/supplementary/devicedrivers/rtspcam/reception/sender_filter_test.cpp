@@ -27,7 +27,7 @@ TEST(SenderFilter, RejectsAnOlderStreamToTheSamePort) {
         SCOPED_TRACE(c.what);
         SenderFilter choice(c.named, agreed, c.previousSsrcs);
         const auto now = SenderFilter::Clock::now();
-        choice.accepts(c.olderSender, now); // nobody knows yet that a better one will come
+        choice.accepts(c.olderSender, now); // no better sender is known yet
         for (int i = 0; i < 100; ++i) {
             EXPECT_TRUE(choice.accepts(c.oursSender, now + i * 40ms));
             EXPECT_FALSE(choice.accepts(c.olderSender, now + i * 40ms));

@@ -5,7 +5,7 @@
 #include <initializer_list>
 #include <string>
 
-/// The packets of one camera, each in one piece for a `Depacketizer`.
+/// Creates the packets of one camera for a `Depacketizer`.
 struct SentPackets {
     int payloadType = 96;
     std::uint16_t nextSequenceNumber = 100;
