@@ -10,14 +10,14 @@
 
 namespace {
 
-/// The info block begins with it.
+/// Describes the sound. The info block begins with this struct.
 struct SoundNumbers {
     /// In Hz.
     std::uint32_t frequency;
     std::uint32_t channels;
-    /// Of one channel.
+    /// Size of a sample of one channel.
     std::uint32_t bytesPerSample;
-    /// Of what is handed over at a time, in milliseconds.
+    /// Duration of the sound that is handed over at a time, in milliseconds.
     std::uint32_t duration;
 };
 
@@ -35,7 +35,7 @@ private:
         std::memcpy(&numbers, bytes, sizeof numbers);
         const auto [frequency, channels, bytesPerSample, duration] = numbers;
 
-        // Whole samples of all channels.
+        // Only complete samples of all channels are handed over.
         const std::uint64_t count = std::uint64_t(frequency) * duration / 1000;
         constexpr std::array formats{"U8", "S16LE", "S24LE", "S32LE"};
         if (count == 0 || std::max(frequency, channels) > G_MAXINT || channels == 0 || bytesPerSample == 0 ||

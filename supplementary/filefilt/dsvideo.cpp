@@ -8,14 +8,14 @@
 
 namespace {
 
-/// The info block begins with it.
+/// Describes the pictures. The info block begins with this struct.
 struct PictureNumbers {
     std::uint32_t height, width;
-    /// 1: gray; 3: blue, green, red.
+    /// 1 for gray, 3 for blue, green and red.
     std::uint32_t bytesPerPixel;
-    /// Pictures a second.
+    /// Pictures per second, as an integer.
     std::int32_t wholeRate;
-    /// Instead of the whole one, unless 0.
+    /// Pictures per second. If not 0, this is used instead of `wholeRate`.
     double exactRate;
 };
 

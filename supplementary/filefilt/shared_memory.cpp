@@ -17,7 +17,8 @@ namespace {
     throw std::runtime_error("The shared memory \"" + name + "\" can't be used: " + reason);
 }
 
-/// Another user's could change under us, or end this process.
+/// Opens shared memory of the current user. Memory of other users is rejected, because they could change it
+/// unexpectedly, or terminate this process.
 int openOwn(const std::string& name) {
     const int file = shm_open(('/' + name).c_str(), O_RDWR, 0);
     if (file < 0)
@@ -84,7 +85,7 @@ SharedEvent::SharedEvent(const std::string& name) {
     if (semaphore == SEM_FAILED)
         fail(name, std::strerror(errno));
     m_semaphore.reset(semaphore);
-    // Semaphores are files beside the blocks.
+    // Semaphores are files next to the shared blocks. Check the owner here, too.
     close(openOwn("sem." + name));
 }
 

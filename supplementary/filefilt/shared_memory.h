@@ -9,23 +9,23 @@
 #include <semaphore.h>
 #include <sys/types.h>
 
-/// Shared memory that another program of the same user has made. It is read and written as a file: a
-/// mapped one that its owner shortens would end this process.
+/// Shared memory created by another program of the same user. It is read and written like a file. If it were
+/// mapped, the other program could terminate this process by truncating it.
 class SharedBlock {
 public:
     static bool exists(const std::string& name);
-    /// Raises `std::runtime_error`.
+    /// Throws `std::runtime_error` if the memory can't be used.
     explicit SharedBlock(const std::string& name);
     SharedBlock(const SharedBlock&) = delete;
     SharedBlock& operator=(const SharedBlock&) = delete;
     ~SharedBlock();
 
-    /// Its name leads to another block by now.
+    /// Returns true if `name` now refers to another block.
     bool isReplaced(const std::string& name) const;
-    /// For as long as it is open. False: another one holds it.
+    /// Locks the block until it is closed. Returns false if it is already locked.
     bool lock();
     std::uint64_t size() const;
-    /// Raises `std::runtime_error` when the block ends before that.
+    /// Throws `std::runtime_error` if the block is too short.
     void read(void* to, std::size_t size, off_t from) const;
     void write(const void* from, std::size_t size, off_t to) const;
 
@@ -33,14 +33,14 @@ private:
     const int m_file;
 };
 
-/// Set or not. Who waits for it takes it back at the same time.
+/// An event that is either set or not set. Waiting for the event also resets it.
 class SharedEvent {
 public:
-    /// Makes it when there is none. Raises `std::runtime_error`.
+    /// Creates the event if it doesn't exist. Throws `std::runtime_error` on failure.
     explicit SharedEvent(const std::string& name);
 
     void set();
-    /// Takes back all that was set. False: it wasn't set in time.
+    /// Waits until the event is set, then resets it. Returns false if it wasn't set in time.
     bool wait(std::chrono::milliseconds timeout);
 
 private:

@@ -9,18 +9,18 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// How samples are handed over: behind the numbers that describe them in an info block.
+/// How samples are handed over. In the info block, this struct follows the numbers that describe the samples.
 struct Handover {
     std::uint32_t blockSize;
     /// In milliseconds.
     std::uint32_t startDelay;
-    /// Of the sample block, the ready event and the complete event; empty ones have a default.
+    /// Names of the sample block, the ready event and the complete event. Empty names stand for the defaults.
     std::array<char[64], 3> names;
-    /// Written by the reader.
+    /// Written by the reader when it connects.
     std::uint32_t attached;
 };
 
-/// The first byte of a sample block; the sample follows.
+/// Status of a sample block without a sample. The status is the first byte, and the sample follows it.
 constexpr std::uint8_t nothingToDeliver = 2;
 
 constexpr auto sampleTimeout = 5s;
@@ -49,12 +49,12 @@ std::unique_ptr<SharedSource::Connection> SharedSource::connect() {
     Handover handover;
     std::memcpy(&handover, info.data() + m_numbersSize, sizeof handover);
 
-    // Behind its status.
+    // The block must also contain the status byte.
     if (handover.blockSize == 0 || format.rows > (handover.blockSize - 1) / format.rowSize)
         throw std::runtime_error("The " + std::to_string(handover.blockSize) +
                                  " bytes of shared memory are too few for what they shall hold.");
 
-    // The other program can read back which names are in use, and that somebody is there.
+    // Let the other program know which names are in use, and that there is a reader.
     const auto writeBack = [&](const auto& value) {
         const auto offset = reinterpret_cast<const char*>(&value) - reinterpret_cast<const char*>(&handover);
         m_info->write(&value, sizeof value, off_t(m_numbersSize) + offset);
@@ -87,7 +87,7 @@ void SharedSource::start() {
     try {
         connection = connect();
     } catch (...) {
-        m_info.reset(); // others may be its reader
+        m_info.reset(); // another reader may use it now
         throw;
     }
     const std::lock_guard lock(m_mutex);
@@ -99,13 +99,13 @@ void SharedSource::start() {
 bool SharedSource::hasProgramRestarted() const try {
     return m_info->isReplaced(m_names.infoBlock) || readInfo() != m_connection->info;
 } catch (const std::runtime_error&) {
-    return true; // it is being written
+    return true; // the other program is writing it
 }
 
 void SharedSource::connectAgain() {
     if (m_info->isReplaced(m_names.infoBlock))
         openInfo();
-    m_connection->info.clear(); // should this fail, we try again
+    m_connection->info.clear(); // if `connect` fails, this makes us try again
     std::unique_ptr<Connection> connection = connect();
     const std::lock_guard lock(m_mutex);
     m_origin = timeOf(m_count);
@@ -125,12 +125,13 @@ void SharedSource::stop() {
 GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
     auto begin = std::chrono::steady_clock::now();
     bool isWarned = false;
-    // In slices, so that it can be interrupted.
+    // Wait in short steps, so that `interrupt` takes effect soon.
     while (!m_isInterrupted) {
         const bool hadNothing = hasNothing();
         const bool isReady = m_connection->ready.wait(100ms);
         if (hasProgramRestarted()) {
-            // That was the new program, unless it has events of its own.
+            // The new program has set this event, unless it uses other events. Set it again, because `wait`
+            // has reset it.
             if (isReady)
                 m_connection->ready.set();
             try {
@@ -139,12 +140,12 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
                 isWarned = false;
                 continue;
             } catch (const std::runtime_error&) {
-                // It may still be about to describe its samples.
+                // The new program may not have described its samples yet.
                 if (isReady)
                     throw;
             }
         } else if (isReady) {
-            // The other program gets its answer even when this fails.
+            // Set the complete event even if this fails, because the other program is waiting for it.
             const auto signalComplete = [](SharedEvent* event) { event->set(); };
             const std::unique_ptr<SharedEvent, decltype(signalComplete)> completeGuard(
                 &m_connection->complete, signalComplete);
@@ -176,7 +177,7 @@ GstFlowReturn SharedSource::create(GstBuffer*& buffer) {
 
 bool SharedSource::hasNothing() const {
     std::uint8_t status = nothingToDeliver;
-    // A program that begins anew may be making it just now.
+    // If the other program was restarted, it may just be creating the block.
     if (m_connection->samples.size() > 0)
         m_connection->samples.read(&status, 1, 0);
     return status == nothingToDeliver;
@@ -205,7 +206,7 @@ void SharedSource::setTimes(GstBuffer* buffer) {
     GST_BUFFER_OFFSET(buffer) = m_count++;
     GST_BUFFER_OFFSET_END(buffer) = m_count;
     GST_BUFFER_DURATION(buffer) = end - begin;
-    // Else it gets the time of its arrival.
+    // Otherwise, GStreamer sets the time of arrival.
     if (!gst_base_src_get_do_timestamp(m_element))
         GST_BUFFER_PTS(buffer) = begin;
 }
@@ -231,7 +232,7 @@ void SharedSource::noteLateness(GstClockTime timestamp, GstClockTimeDiff latenes
     if (!m_connection)
         return;
     const GstClockTime duration = timeOf(1) - timeOf(0), next = timeOf(m_count);
-    // Sinks report each millisecond, and each sample that was on its way already.
+    // Sinks also report delays of a millisecond, and samples that were already on their way. Ignore both.
     if (lateness > GstClockTimeDiff(duration) && timestamp + lateness + duration > next)
         m_origin += timestamp + lateness + duration - next;
 }

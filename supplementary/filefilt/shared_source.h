@@ -26,42 +26,46 @@
 /// - The other program may have been restarted, with other blocks, events or samples. We check its info block
 ///   ten times a second and before each sample, and connect again.
 ///
-/// If nobody waits for the complete event, it stays set. That does no harm, because it is reset before the
-/// next sample. Two readers would each get only some of the samples, so a second reader is rejected.
+/// If the other program isn't waiting for the complete event, the event stays set. That does no harm, because
+/// it is reset before the next sample. Two readers would each get only some of the samples, so a second
+/// reader is rejected.
 class SharedSource {
 public:
     struct Names {
-        /// "pictures"
+        /// What the samples are called in messages, such as "pictures".
         const char* samples;
         const char *infoBlock, *sampleBlock, *readyEvent, *completeEvent;
     };
-    /// What the samples are.
+    /// The format of the samples.
     struct Format {
         struct DeleteCaps {
             void operator()(GstCaps* caps) const { gst_caps_unref(caps); }
         };
         std::unique_ptr<GstCaps, DeleteCaps> caps;
-        /// They lie in shared memory without padding.
+        /// Size of a sample in shared memory, where rows have no padding.
         std::uint64_t rows = 1, rowSize = 0;
-        /// In GStreamer's buffers.
+        /// Size of a row in GStreamer's buffers, including padding.
         std::uint64_t stride = 0;
-        /// Of one sample, in seconds.
+        /// Duration of one sample in seconds, as a fraction.
         std::uint64_t durationNumerator = 1, durationDenominator = 1;
     };
 
     virtual ~SharedSource() = default;
 
-    /// `start` and `create` raise `std::runtime_error`.
+    /// Connects to the other program. Throws `std::runtime_error` on failure.
     void start();
     void stop();
-    /// From any thread: `create` returns soon, until it is called off.
+    /// While `isInterrupted` is true, `create` returns soon. Thread-safe.
     void interrupt(bool isInterrupted) { m_isInterrupted = isInterrupted; }
+    /// Waits for the next sample and stores it in `buffer`. Throws `std::runtime_error` on failure.
     GstFlowReturn create(GstBuffer*& buffer);
 
-    /// Of the samples; nothing before the start. The caller releases the caps.
+    /// Returns the format of the samples, or null before `start`. The caller must release it.
     GstCaps* caps() const;
+    /// Returns the duration of one sample, or nothing before `start`.
     std::optional<GstClockTime> duration() const;
-    /// A sink showed what was made for the time `timestamp` too late.
+    /// Must be called if a sink has shown a sample too late. `timestamp` is the time of that sample. Delays
+    /// the following samples accordingly.
     void noteLateness(GstClockTime timestamp, GstClockTimeDiff lateness);
 
 protected:
@@ -69,13 +73,14 @@ protected:
     SharedSource(GstBaseSrc* element, const Names& names, std::size_t numbersSize)
         : m_element(element), m_names(names), m_numbersSize(numbersSize) {}
 
-    /// Raises `std::runtime_error` when the numbers make no sense.
+    /// Throws `std::runtime_error` if the numbers are invalid.
     virtual Format readFormat(const char* numbers) const = 0;
 
 private:
-    /// To the other program.
+    /// The connection to the other program.
     struct Connection {
-        /// What the info block holds as long as the program is the same. Empty: it is another one.
+        /// Content of the info block. If it changes, the other program has been restarted. Empty if we must
+        /// connect again.
         std::string info;
         Format format;
         /// In milliseconds.
@@ -98,17 +103,17 @@ private:
     const Names m_names;
     const std::size_t m_numbersSize;
     std::atomic<bool> m_isInterrupted = false;
-    /// Locked: we are the only reader.
+    /// Locked, so that there is no other reader.
     std::unique_ptr<SharedBlock> m_info;
-    /// Since the last sample.
+    /// True if we have connected again since the last sample.
     bool m_isConnectedAgain = false;
 
     mutable std::mutex m_mutex;
     std::unique_ptr<Connection> m_connection;
-    /// Samples of this connection.
+    /// Number of samples received over this connection.
     std::uint64_t m_count = 0;
-    /// When the first of them would have been, by now.
+    /// Time of the first of these samples, plus all delays since then.
     GstClockTime m_origin = 0;
-    /// The delay at the start applies once.
+    /// True after the first start, because the start delay applies only once.
     bool m_wasDelayed = false;
 };

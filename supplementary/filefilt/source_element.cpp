@@ -14,7 +14,7 @@ struct ElementClass {
     const SourceDescription* description;
 };
 
-/// `GstPushSrc`'s own.
+/// The class `GstPushSrc`, from which the elements are derived.
 GstBaseSrcClass* base = nullptr;
 
 SharedSource& sourceOf(void* element) {
@@ -22,7 +22,7 @@ SharedSource& sourceOf(void* element) {
 }
 
 void report(void* element, const std::exception& error) {
-    // Names in shared memory may be anything.
+    // The text may contain names from shared memory, which can be any bytes.
     char* const text = g_utf8_make_valid(error.what(), -1);
     GST_ELEMENT_ERROR(element, RESOURCE, READ, ("%s", text), (nullptr));
     g_free(text);
@@ -73,7 +73,8 @@ gboolean query(GstBaseSrc* element, GstQuery* query) {
     const std::optional<GstClockTime> duration = sourceOf(element).duration();
     if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY || !duration)
         return base->query(element, query);
-    // A sample is there when its time is over, unless that begins with its arrival.
+    // A sample isn't available until the end of its time. If its time begins when it arrives, there is no
+    // latency.
     gst_query_set_latency(query, true, gst_base_src_get_do_timestamp(element) ? 0 : *duration,
                           GST_CLOCK_TIME_NONE);
     return true;

@@ -2,11 +2,11 @@
 
 #include "supplementary/filefilt/shared_source.h"
 
-/// What GStreamer knows of an element.
+/// Describes an element to GStreamer.
 struct SourceDescription {
     const char *type, *name, *longName, *kind, *purpose, *caps;
     SharedSource* (*create)(GstBaseSrc*);
 };
 
-/// The element lives on the description: it must stay where it is.
+/// Registers an element. `description` must never be destroyed, because the element uses it.
 bool registerSource(GstPlugin* plugin, const SourceDescription& description);

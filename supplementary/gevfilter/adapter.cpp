@@ -55,7 +55,7 @@ void Adapter::freeRingsOf(pid_t owner) {
 void Adapter::addEntry(SocketEntry entry) {
     if (m_entries.size() == PacketFilter::maxEntriesPerInstance)
         return;
-    // What came before may have been for somebody else.
+    // Earlier datagrams may have been meant for another user.
     entry.first = m_socket ? m_socket->next() : 0;
     std::vector<SocketEntry> entries = m_entries;
     entries.push_back(entry);
@@ -76,7 +76,8 @@ void Adapter::removeEntries(std::uint32_t ring) {
     try {
         m_socket->setEntries(m_entries);
     } catch (const std::system_error&) {
-        // The kernel keeps the earlier ones: what comes in for them is ignored.
+        // The kernel continues to use the previous entries. Packets that match only a removed entry are
+        // ignored.
     }
 }
 
@@ -86,7 +87,8 @@ std::size_t Adapter::entriesOf(uid_t user) const {
 }
 
 void Adapter::receive(const UdpSockets& sockets) {
-    // Whether an entry's socket has its port when all datagrams are there: then it had it all the time.
+    // Check whether an entry's socket still has its port after all these datagrams have arrived. If so, it
+    // also had the port when they arrived.
     std::vector<std::optional<bool>> hasSocket(m_entries.size());
     m_socket->receive([&](const PacketSocket::Datagram& datagram) {
         for (std::size_t i = 0; i < m_entries.size(); ++i) {
@@ -103,7 +105,7 @@ void Adapter::receive(const UdpSockets& sockets) {
 }
 
 bool Adapter::recover() {
-    // Asked for, it is forgotten.
+    // Reading the error clears it.
     int error = 0;
     socklen_t size = sizeof error;
     getsockopt(handle(), SOL_SOCKET, SO_ERROR, &error, &size);

@@ -14,16 +14,17 @@
 
 /// An Ethernet adapter of this computer.
 struct AdapterDescription {
-    /// In UTF-16, as clients know it.
+    /// In UTF-16, as clients expect it.
     std::string name;
     std::string hardwareAddress;
     int index;
 
-    /// Those there are, the newest first.
+    /// Returns all Ethernet adapters, the newest first.
     static std::vector<AdapterDescription> all();
 };
 
-/// What is gathered of an adapter's packets. It only listens while there are entries.
+/// Receives the packets of one adapter and stores them in rings. Listens to the adapter only while there are
+/// entries.
 class Adapter {
 public:
     using Rings = std::array<std::shared_ptr<Ring>, PacketFilter::ringCount>;
@@ -35,21 +36,22 @@ public:
     void setRing(std::uint32_t number, std::shared_ptr<Ring> ring);
     void freeRingsOf(pid_t owner);
 
-    /// One too many is ignored. Raises `std::system_error`: the adapter can't be listened to.
+    /// Ignores the entry if there are too many. Throws `std::system_error` if the adapter's packets can't be
+    /// received.
     void addEntry(SocketEntry entry);
     void removeEntries(std::uint32_t ring);
     std::size_t entriesOf(uid_t user) const;
 
-    /// Readable when there is something to receive; -1: it doesn't listen.
+    /// Returns a file that is readable when packets have arrived, or -1 while there are no entries.
     int handle() const { return m_socket ? m_socket->handle() : -1; }
     void receive(const UdpSockets& sockets);
-    /// After an error. False: the adapter is gone.
+    /// Must be called after an error. Returns false if the adapter no longer exists.
     bool recover();
 
 private:
     const int m_index;
     Rings m_rings;
-    /// Each one's ring is there.
+    /// The ring of each entry exists.
     std::vector<SocketEntry> m_entries;
     std::optional<PacketSocket> m_socket;
 };

@@ -15,7 +15,7 @@ struct RequestHeader {
 struct ResponseHeader {
     std::uint32_t status, size;
 };
-/// More than any request needs.
+/// Valid requests are never this large.
 constexpr std::uint32_t maxInputSize = 4096;
 
 ucred peerProcess(int connection) {
@@ -32,7 +32,7 @@ iovec part(Ring::Bytes bytes) {
 } // namespace
 
 Client::Client(int connection) : m_socket(connection), m_process(peerProcess(connection)) {
-    // The more is on its way, the less one end waits for the other. The system grants what it allows.
+    // With a larger buffer, the two ends wait for each other less often. The system may grant less.
     constexpr int wanted = 4 << 20;
     setsockopt(connection, SOL_SOCKET, SO_SNDBUF, &wanted, sizeof wanted);
 }
@@ -76,7 +76,7 @@ bool Client::fillInput(std::size_t size) {
     return m_input.size() == size;
 }
 
-// Answers
+// Responses
 
 void Client::begin(PacketFilter::Status status, std::size_t size) {
     const ResponseHeader header{status, std::uint32_t(size)};

@@ -11,7 +11,7 @@
 
 #include <sys/socket.h>
 
-/// One connection of a program. It has one request at a time, and never holds anybody up.
+/// A program's connection to the service. Handles one request at a time, and never blocks.
 class Client {
 public:
     struct Request {
@@ -27,21 +27,21 @@ public:
     /// The process at the other end.
     const ucred& process() const { return m_process; }
 
-    /// What to poll the connection for.
+    /// Returns the events for which the connection must be polled.
     short eventsToPoll() const;
-    /// None: it isn't complete, or the one before isn't answered.
+    /// Returns nothing if the request isn't complete yet, or if the response to the previous one isn't.
     std::optional<Request> takeRequest();
     bool isDisconnected() const { return m_isDisconnected; }
     void setDisconnected() { m_isDisconnected = true; }
 
-    /// As much of the output as the client wants.
+    /// Sends `output`, or as much of it as the client has requested.
     void respond(PacketFilter::Status status, const std::string& output = {});
-    /// The ring's oldest bytes, which it keeps until they are sent.
+    /// Sends the ring's oldest bytes. They stay in the ring until they are sent.
     void respondWithData(std::shared_ptr<Ring> ring, std::uint32_t maxSize);
-    /// Goes on with the answer.
+    /// Continues to send the response.
     void send();
 
-    /// Answers once the ring holds so much, or is gone.
+    /// Responds when the ring contains `size` bytes, is half full or no longer exists.
     void beginWait(const std::shared_ptr<Ring>& ring, std::uint32_t size);
     bool isWaitingFor(const std::shared_ptr<Ring>& ring) const {
         return m_isWaiting && m_waitRing.lock() == ring;
@@ -50,17 +50,17 @@ public:
     void endWait();
 
 private:
-    /// False: that isn't there yet.
+    /// Returns false if the input doesn't contain `size` bytes yet.
     bool fillInput(std::size_t size);
     void begin(PacketFilter::Status status, std::size_t size);
 
     const FileHandle m_socket;
     const ucred m_process;
     bool m_isDisconnected = false;
-    /// Of the request that is coming.
+    /// The received part of the current request.
     std::string m_input;
     std::uint32_t m_maxOutputSize = 0;
-    /// What is still to be sent; then so much of the ring.
+    /// Data that must still be sent, followed by the oldest `m_ringBytes` bytes of `m_ring`.
     std::string m_output;
     std::shared_ptr<Ring> m_ring;
     std::uint32_t m_ringBytes = 0;

@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-/// Closes it in the end.
+/// Closes a file when it is destroyed.
 class FileHandle {
 public:
     explicit FileHandle(int number) : m_number(number) {}

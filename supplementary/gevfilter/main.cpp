@@ -9,7 +9,7 @@
 
 namespace {
 
-/// As systemd hands a service its socket.
+/// The number under which systemd passes the first socket to a service.
 constexpr int firstHandedOver = 3;
 
 bool isSocketHandedOver() {

@@ -20,12 +20,13 @@
 namespace {
 
 constexpr std::size_t blockSize = 512 << 10;
-/// A block is handed over when it is full, or so much later than its first packet.
+/// The kernel hands over a block when it is full, or this long after its first packet.
 constexpr unsigned handOverMilliseconds = 2;
-/// Even when few packets come, so many last for 120 ms without processor time.
+/// These blocks last for 120 ms in which this process gets no processor time, even if they are handed over
+/// almost empty.
 constexpr std::size_t blockCount = 64;
 
-// Of a packet, from its IP header on
+// Offsets in a packet, starting at its IP header
 
 enum Offset : std::uint32_t {
     VersionAndHeaderSize = 0,
@@ -39,9 +40,9 @@ enum Offset : std::uint32_t {
     Payload = 28,
 };
 constexpr std::uint32_t udpHeaderSize = 8;
-/// Version 4, and a header of 20 bytes.
+/// Version 4, with a header of 20 bytes.
 constexpr std::uint8_t plainHeader = 0x45;
-/// Its place in the datagram, or that there are more.
+/// The fragment's position in the datagram, and the flag for further fragments.
 constexpr std::uint32_t fragmentBits = 0x3FFF;
 
 // The kernel's filter
@@ -54,14 +55,15 @@ struct Field {
     std::uint16_t load;
     std::uint32_t offset;
 };
-/// Loaded once: otherwise 64 entries take more memory than some systems grant a filter.
+/// The fields that are compared with the entries. They are loaded only once, because otherwise 64 entries
+/// would take more memory than some systems allow for a filter.
 constexpr Field matched[] = {{loadWord, SourceAddress},
                              {loadWord, DestinationAddress},
                              {loadHalf, SourcePort},
                              {loadHalf, DestinationPort}};
 
 struct Condition {
-    /// Among the matched
+    /// Index in `matched`.
     std::uint32_t field;
     std::uint32_t value;
 };
@@ -75,7 +77,8 @@ std::vector<Condition> conditions(const SocketEntry& entry) {
 }
 
 std::vector<sock_filter> program(std::span<const SocketEntry> entries) {
-    // Not what this computer sends, and not from a virtual network, whose tag is taken off.
+    // Ignore packets sent by this computer, and packets from virtual networks, whose tag has already been
+    // removed.
     std::vector<sock_filter> code{
         BPF_STMT(loadWord, std::uint32_t(SKF_AD_OFF + SKF_AD_PKTTYPE)),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, PACKET_OUTGOING, 0, 1),
@@ -110,7 +113,7 @@ std::vector<sock_filter> program(std::span<const SocketEntry> entries) {
     return code;
 }
 
-// What has come through it
+// Packets that have passed the filter
 
 template <typename Number>
 Number numberAt(std::span<const std::uint8_t> packet, Offset offset) {
@@ -119,7 +122,7 @@ Number numberAt(std::span<const std::uint8_t> packet, Offset offset) {
     return result;
 }
 
-/// None: it is empty, or cut off.
+/// Returns nothing if the datagram is empty or truncated.
 std::optional<PacketSocket::Datagram> read(std::span<const std::uint8_t> packet, std::uint64_t number) {
     if (packet.size() <= Payload)
         return {};
@@ -139,7 +142,7 @@ tpacket_hdr_v1& headerOf(std::byte* blocks, std::size_t number) {
     return reinterpret_cast<tpacket_block_desc*>(block)->hdr.bh1;
 }
 
-/// The kernel adds nothing to it any more.
+/// Returns true if the kernel no longer adds packets to the block.
 bool isComplete(tpacket_hdr_v1& header) {
     return std::atomic_ref(header.block_status).load(std::memory_order_acquire) & TP_STATUS_USER;
 }
@@ -159,7 +162,7 @@ bool PacketSocket::Datagram::matches(const SocketEntry& entry) const {
 }
 
 PacketSocket::PacketSocket(int adapterIndex, std::span<const SocketEntry> entries)
-    // Without a protocol it receives nothing yet.
+    // Without a protocol, the socket doesn't receive anything yet.
     : m_socket(socket(AF_PACKET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
     check(m_socket.number());
     setEntries(entries);
@@ -187,7 +190,7 @@ void PacketSocket::makeRing() {
     tpacket_req3 request{};
     request.tp_block_size = blockSize;
     request.tp_block_nr = blockCount;
-    // Packets take what they need: the kernel wants to be told a size all the same.
+    // Packets only take as much space as they need, but the kernel requires a size anyway.
     request.tp_frame_size = TPACKET_ALIGNMENT << 7;
     request.tp_frame_nr = blockSize / request.tp_frame_size * blockCount;
     request.tp_retire_blk_tov = handOverMilliseconds;
@@ -204,7 +207,7 @@ std::uint64_t PacketSocket::next() const {
     for (std::size_t i = 0; i < blockCount; ++i) {
         tpacket_hdr_v1& header = headerOf(m_blocks.get(), m_nextBlock + i);
         const bool isLast = !isComplete(header);
-        // The kernel counts while it fills one.
+        // The kernel updates this number while filling the block.
         result += std::atomic_ref(header.num_pkts).load(std::memory_order_relaxed);
         if (isLast)
             break;

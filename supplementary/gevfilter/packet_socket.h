@@ -9,12 +9,13 @@
 #include <memory>
 #include <span>
 
-/// What a network adapter receives, before any firewall: of that the datagrams which match an entry.
+/// Receives packets from a network adapter before any firewall, but only the UDP datagrams that match an
+/// entry.
 class PacketSocket {
 public:
-    /// One whole datagram of UDP.
+    /// A complete UDP datagram.
     struct Datagram {
-        /// Among all that have come
+        /// Its number among all received datagrams.
         std::uint64_t number;
         std::uint32_t sourceAddress, destinationAddress;
         std::uint16_t sourcePort, destinationPort;
@@ -23,14 +24,15 @@ public:
         bool matches(const SocketEntry& entry) const;
     };
 
-    /// Raises `std::system_error`, as `setEntries` does.
+    /// Throws `std::system_error` on failure. So does `setEntries`.
     PacketSocket(int adapterIndex, std::span<const SocketEntry> entries);
 
     int handle() const { return m_socket.number(); }
     void setEntries(std::span<const SocketEntry> entries);
-    /// The number of the next one to come.
+    /// Returns the number that the next datagram will have.
     std::uint64_t next() const;
-    /// Hands on what is there when it begins. Some of it may have been taken in for earlier entries.
+    /// Calls `take` with each datagram that has already arrived. Some may match only entries that were
+    /// removed in the meantime.
     void receive(const std::function<void(const Datagram&)>& take);
 
 private:
@@ -43,6 +45,6 @@ private:
     const FileHandle m_socket;
     std::unique_ptr<std::byte, Unmap> m_blocks;
     std::size_t m_nextBlock = 0;
-    /// Up to that block
+    /// Number of datagrams before that block.
     std::uint64_t m_datagrams = 0;
 };

@@ -16,7 +16,7 @@ std::uint8_t* map(std::uint32_t size) {
         mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (storage == MAP_FAILED)
         throw std::bad_alloc();
-    // In large pages it comes and goes quickly.
+    // Large pages are allocated and freed faster.
     madvise(storage, size, MADV_HUGEPAGE);
     return static_cast<std::uint8_t*>(storage);
 }
@@ -35,7 +35,7 @@ bool Ring::prepare() {
     const std::uint32_t size = std::min(maxSize, m_capacity - m_prepared);
     if (size == 0)
         return false;
-    // What is stored there stays. Older systems look for memory when it is written.
+    // This keeps the stored data. Older systems don't support it, and allocate the memory when it is written.
     madvise(&m_storage[m_prepared], size, MADV_POPULATE_WRITE);
     m_prepared += size;
     return true;

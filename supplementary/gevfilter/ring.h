@@ -7,28 +7,30 @@
 
 #include <sys/socket.h>
 
-/// Datagrams, each behind its length, as one stream of bytes.
+/// A ring buffer for datagrams. They are stored as one stream of bytes, in which the length of each datagram
+/// precedes it.
 class Ring {
 public:
     using Bytes = std::span<const std::uint8_t>;
 
-    /// Raises `std::bad_alloc`.
+    /// Throws `std::bad_alloc` if there isn't enough memory.
     Ring(std::uint32_t capacity, const ucred& owner);
 
     const ucred& owner() const { return m_owner; }
     std::uint32_t capacity() const { return m_capacity; }
     std::uint32_t size() const { return m_size; }
 
-    /// Looks for some of the memory, which otherwise would hold up the first packets. False: all is there.
+    /// Makes the system allocate a part of the memory. Otherwise, this would delay the first packets. Returns
+    /// false if all of the memory has been allocated.
     bool prepare();
 
-    /// One without room is lost. A full ring has a free byte left.
+    /// Drops the datagram if there isn't enough space. A full ring still has at least one free byte.
     void store(Bytes datagram);
-    /// The oldest bytes: in two parts where they go over the end.
+    /// Returns the oldest bytes. They are in two parts if they continue at the beginning of the memory.
     std::array<Bytes, 2> oldest(std::uint32_t count) const;
     void free(std::uint32_t count);
 
-    /// Its bytes belong to one read at a time.
+    /// True while a client reads from the ring. Only one can do so at a time.
     bool isBeingRead = false;
 
 private:

@@ -22,7 +22,7 @@ namespace {
 constexpr std::chrono::milliseconds idleTimeout = 10s;
 constexpr std::size_t maxClients = 512;
 
-/// A record, and the adapter's name behind it.
+/// Reads a record, and the adapter's name after it. Returns nothing if they are invalid.
 template <typename Record>
 std::optional<std::pair<Record, std::string>> read(const std::string& input) {
     Record record;
@@ -43,7 +43,7 @@ std::optional<AdapterDescription> findAdapter(const std::string& name) {
 
 } // namespace
 
-// Who is connected
+// Connections
 
 void Service::run() {
     constexpr short end = POLLRDHUP | POLLHUP | POLLERR;
@@ -61,14 +61,14 @@ void Service::run() {
             return;
 
         auto event = polls.begin();
-        // Nobody listens any more.
+        // The socket for new connections was shut down.
         if (event->revents & end)
             return;
         const bool isCalled = event++->revents != 0;
         for (auto each = m_adapters.begin(); each != m_adapters.end(); ++event) {
             if (event->revents & POLLIN)
                 each->second.receive(m_sockets);
-            // It may have been plugged out.
+            // The adapter may have been unplugged.
             const bool isUnplugged = event->revents & POLLERR && !each->second.recover();
             each = isUnplugged ? m_adapters.erase(each) : std::next(each);
         }
@@ -76,7 +76,7 @@ void Service::run() {
             const short events = event++->revents;
             if (events & POLLOUT)
                 client.send();
-            // One at a time: reception goes on between them.
+            // Handle only one request of each client, because packets must be received in between.
             if (events & POLLIN)
                 if (const auto request = client.takeRequest())
                     handleRequest(client, *request);
@@ -156,7 +156,7 @@ void Service::list(Client& client, std::string AdapterDescription::*field, std::
         const auto length = std::uint16_t(text.size());
         std::string record(reinterpret_cast<const char*>(&length), sizeof length);
         record += text;
-        // Without room for all of it, nothing of it is written.
+        // If a record doesn't fit completely, write zeros instead.
         const bool fits = records.size() + record.size() <= maxSize;
         records += fits ? record : std::string(record.size(), '\0');
     }
@@ -220,7 +220,7 @@ void Service::handleRingRequest(Client& client, const Client::Request& request) 
     }
 }
 
-/// None: there is none, or it is another program's.
+/// Returns null if the ring doesn't exist or belongs to another program.
 std::shared_ptr<Ring> Service::ownRing(const Client& client, const std::string& name,
                                        std::uint32_t number) const {
     const auto adapter = m_adapters.find(name);
@@ -240,7 +240,7 @@ void Service::findFreeRing(Client& client, const std::string& name) const {
     client.respond(Success, std::string(reinterpret_cast<const char*>(&free), sizeof free));
 }
 
-/// Besides the others that the user has.
+/// Returns true if the user's limits allow this ring in addition to the others.
 bool Service::mayHaveRing(uid_t user, const Adapter& adapter, std::uint32_t number,
                           std::uint32_t mebibytes) const {
     if (mebibytes > maxMebibytesPerRing)
@@ -271,7 +271,7 @@ Status Service::allocateRing(const ucred& owner, const std::string& name, std::u
     const auto description = findAdapter(name);
     if (!description)
         return InvalidParameter;
-    // Another adapter may have the name by now.
+    // Another adapter may have this name now.
     if (adapter != m_adapters.end() && adapter->second.index() != description->index)
         m_adapters.erase(adapter);
     adapter = m_adapters.try_emplace(name, description->index).first;

@@ -20,13 +20,13 @@
 /// can have only a part of the service's rings, memory and connections.
 class Service {
 public:
-    /// Takes over the socket.
+    /// Takes ownership of the socket.
     explicit Service(int listeningSocket) : m_socket(listeningSocket) {}
-    /// Until nobody has been connected for a while.
+    /// Runs until no program has been connected for a while.
     void run();
 
 private:
-    /// Some of the memory that a ring still lacks. False: none does.
+    /// Prepares a part of a ring's memory. Returns false if all rings are completely prepared.
     bool prepareRings();
     void acceptClient();
     void removeDisconnectedClients();
@@ -43,7 +43,7 @@ private:
 
     const FileHandle m_socket;
     std::list<Client> m_clients;
-    /// Those with rings, by their names.
+    /// The adapters with rings, by name.
     std::map<std::string, Adapter> m_adapters;
     UdpSockets m_sockets;
 };

@@ -8,12 +8,13 @@
 
 #include <linux/inet_diag.h>
 
-/// What a program hears for one of its user's UDP sockets.
+/// Describes the packets that a program receives for one of its user's UDP sockets.
 struct SocketEntry : PacketFilter::FilterEntry {
-    /// The socket, as the kernel calls it and no other one ever.
+    /// The kernel's identifier for the socket. No other socket ever has the same one.
     std::array<std::uint32_t, 2> socket{INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE};
-    /// Of the adapter's datagrams the first one since the socket is there.
+    /// Number of the adapter's first datagram for this entry. Earlier ones may have been meant for another
+    /// socket.
     std::uint64_t first = 0;
-    /// Keeps the port from others, should the socket let it go for a while.
+    /// Reserves the port, in case the socket doesn't use it for a while.
     std::shared_ptr<const FileHandle> guard = {};
 };

@@ -15,7 +15,7 @@ UdpSockets::UdpSockets()
     : m_kernel(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_SOCK_DIAG)) {}
 
 bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
-    // Any user may join a group.
+    // Any user may join a multicast group.
     if (IN_MULTICAST(ntohl(entry.destinationAddress)))
         return true;
     struct {
@@ -26,7 +26,7 @@ bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
     request.wanted.sdiag_family = AF_INET;
     request.wanted.sdiag_protocol = IPPROTO_UDP;
     request.wanted.idiag_states = ~0u;
-    // As a datagram has them: the source is the sender.
+    // Use the addresses as they are in a datagram, where the source is the sender.
     inet_diag_sockid& socketId = request.wanted.id;
     socketId.idiag_src[0] = entry.sourceAddress;
     socketId.idiag_sport = htons(entry.sourcePort);
@@ -39,7 +39,7 @@ bool UdpSockets::has(uid_t user, SocketEntry& entry, int adapter) const {
         nlmsghdr header;
         inet_diag_msg found;
     } response{};
-    // The kernel has answered when the request is sent. What it adds is cut off.
+    // The kernel has already replied when `send` returns. The rest of its response isn't needed.
     if (send(m_kernel.number(), &request, sizeof request, 0) != sizeof request ||
         recv(m_kernel.number(), &response, sizeof response, 0) != sizeof response ||
         response.header.nlmsg_type != SOCK_DIAG_BY_FAMILY || response.found.idiag_uid != user)
@@ -57,7 +57,7 @@ bool UdpSockets::guard(SocketEntry& entry, int adapter) {
     entry.guard = std::make_shared<FileHandle>(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     const int handle = entry.guard->number();
     setsockopt(handle, SOL_SOCKET, SO_BINDTOIFINDEX, &adapter, sizeof adapter);
-    // Any loopback address: nobody can have the port at all of them.
+    // Use any loopback address, because no other program can use the port at all of them.
     constexpr in_addr_t loopback = 0x7F000000;
     std::random_device random;
     for (int attempts = 3; attempts > 0; --attempts) {

@@ -10,11 +10,13 @@ class UdpSockets {
 public:
     UdpSockets();
 
-    /// Whether the kernel would give what an entry describes to that user, were it to come by the adapter
-    /// with this index: to the entry's socket, which it learns here.
+    /// Returns true if the kernel would deliver the packets described by `entry` to a socket of this user if
+    /// they arrived at this adapter. Also stores the socket's identifier in `entry`, so that later calls
+    /// accept no other socket.
     bool has(uid_t user, SocketEntry& entry, int adapter) const;
-    /// While there is the entry, whoever wants any free port at that adapter gets another one, as do most who
-    /// wait for an answer. False: a socket has the port at all addresses, where there is no room for a guard.
+    /// Reserves the entry's port as long as the entry exists. Programs that request any free port at this
+    /// adapter then get another one. This includes most programs that wait for a reply. Returns false if a
+    /// socket uses the port at all addresses, because then it can't be reserved.
     static bool guard(SocketEntry& entry, int adapter);
 
 private:

@@ -11,7 +11,8 @@
 
 namespace {
 
-/// Without any rights: other tests hand over pictures at the same time, under the same names.
+/// Gives this process its own shared memory, because other tests use the same names at the same time. This
+/// works without any special rights.
 bool makeOwnSharedMemory() {
     const auto user = getuid(), group = getgid();
     if (unshare(CLONE_NEWNS) != 0) {
@@ -27,7 +28,8 @@ bool makeOwnSharedMemory() {
 
 } // namespace
 
-/// GLib never frees its first table of names, made when it is loaded; only the whole stack shows that.
+/// GLib never frees its first table of names, which it creates while it is being loaded. The leak can only be
+/// recognized in a complete call stack.
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
     return "fast_unwind_on_malloc=0";
 }

@@ -10,13 +10,13 @@
 #include <fcntl.h>
 #include <semaphore.h>
 
-/// Hands over pictures (`kind` "AVI") or sound ("Sound").
+/// A program that hands over pictures (`kind` "AVI") or sound ("Sound").
 class OtherProgram {
 public:
-    /// The tests have shared memory of their own.
+    /// True if the tests have their own shared memory.
     static inline bool isPossible = false;
 
-    /// `numbers` describe the samples.
+    /// `numbers` describes the samples.
     OtherProgram(const std::string& kind, const std::string& numbers, std::uint32_t sampleSize,
                  std::uint32_t startDelay = 0)
         : m_prefix("/dev/shm/DS" + kind + "FF"),
@@ -52,7 +52,7 @@ public:
         reset(m_complete);
         sem_post(m_ready);
     }
-    /// False: nobody has taken it within that time.
+    /// Returns false if no reader has taken the sample within this time.
     bool isTaken(std::chrono::seconds timeout = std::chrono::seconds(20)) const {
         timespec end{};
         clock_gettime(CLOCK_MONOTONIC, &end);

@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <string>
 
-/// As `gst-launch-1.0` runs it.
+/// Runs a GStreamer pipeline, like `gst-launch-1.0`.
 class Pipeline {
 public:
     struct Buffer {
@@ -23,11 +23,12 @@ public:
         gst_object_unref(m_pipeline);
     }
 
-    /// False: it fails, and `message` tells why.
+    /// Returns false on failure. `message` then returns the reason.
     bool play() { return gst_element_set_state(m_pipeline, GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE; }
     void stop() { gst_element_set_state(m_pipeline, GST_STATE_NULL); }
 
-    /// The next error, or of another kind; "" for the end, or when there is none in time.
+    /// Returns the text of the next error, or of the next message of another type. Returns an empty string at
+    /// the end of the stream, or if no message arrives in time.
     std::string message(GstMessageType type = GST_MESSAGE_ERROR, GstClockTime timeout = 60 * GST_SECOND) {
         GstMessage* const message =
             gst_bus_timed_pop_filtered(m_bus, timeout, GstMessageType(type | GST_MESSAGE_EOS));
@@ -44,7 +45,7 @@ public:
         return text;
     }
 
-    /// What the `appsink` called "out" gets next; without a time: nothing came within the limit.
+    /// Returns the next buffer from the `appsink` called "out". If none arrives in time, its time is invalid.
     Buffer next(GstClockTime timeout = 20 * GST_SECOND) {
         Buffer result{"", "", GST_CLOCK_TIME_NONE, GST_CLOCK_TIME_NONE};
         GstElement* const sink = element("out");
@@ -65,7 +66,7 @@ public:
         return result;
     }
 
-    /// How many buffers the sink called "out" has shown.
+    /// Returns the number of buffers shown by the sink called "out".
     std::uint64_t shown() {
         GstElement* const sink = element("out");
         GstStructure* statistics = nullptr;

@@ -29,7 +29,7 @@ std::string sound(std::uint32_t frequency, std::uint32_t channels, std::uint32_t
 
 class SharedMemorySourceTest : public Test {
 protected:
-    /// What earlier tests have left there. It belongs to this process alone.
+    /// Removes what earlier tests have left in shared memory. No other process uses this memory.
     void SetUp() override {
         if (!OtherProgram::isPossible)
             GTEST_SKIP() << "Not tested: this machine allows no shared memory of one's own.";
@@ -54,7 +54,7 @@ protected:
 } // namespace
 
 TEST_F(SharedMemorySourceTest, KeepsTheVideoLengthIfTheWriterIsTooFast) {
-    // The program in the notes, which waits between two pictures.
+    // Run the program from the notes, but without its pauses between two pictures.
     const QTemporaryDir folder;
     QFile notes(WRITER_NOTES);
     ASSERT_TRUE(notes.open(QIODevice::ReadOnly));
@@ -106,7 +106,7 @@ TEST_F(SharedMemorySourceTest, DeliversUprightFramesWithPaddedRows) {
                 EXPECT_TRUE(program.isTaken());
             }
         }
-        // The last answer isn't lost when the reader stops before it is heard.
+        // If the reader stops, the other program still receives the last complete event.
         pipeline.stop();
         EXPECT_TRUE(program.isTaken());
     }
@@ -128,7 +128,7 @@ TEST_F(SharedMemorySourceTest, AdoptsTheNewFormatWhenTheWriterRestarts) {
     const struct {
         std::uint32_t width, height, bytesPerPixel;
         double rate;
-        /// Else they are written once more.
+        /// If false, the existing blocks are overwritten.
         bool hasNewBlocks;
         GstClockTime time;
         const char* caps;
@@ -158,7 +158,7 @@ TEST_F(SharedMemorySourceTest, WaitsForTheSampleBlockOfARestartedWriter) {
     ASSERT_TRUE(pipeline.play());
     std::filesystem::remove(program.path("SampleBlock"));
     std::filesystem::rename(newInfo, info);
-    std::this_thread::sleep_for(300ms); // the reader looks for it
+    std::this_thread::sleep_for(300ms); // the reader is looking for the block
     program.write("SampleBlock", std::string(17, 0));
     program.handOver("0123456789abcdef");
     EXPECT_EQ(pipeline.next().bytes, "0123456789abcdef");
@@ -178,7 +178,7 @@ TEST_F(SharedMemorySourceTest, RejectsASecondReaderWhileOneIsActive) {
 }
 
 TEST_F(SharedMemorySourceTest, ShowsSamplesImmediatelyWithArrivalTimestamps) {
-    // Each sample lasts for an hour, however soon the next one comes.
+    // Each sample lasts for an hour, even if the next one arrives earlier.
     for (const char* kind : {"AVI", "Sound"}) {
         const bool isVideo = kind == std::string("AVI");
         const OtherProgram program(
@@ -235,7 +235,7 @@ TEST_F(SharedMemorySourceTest, ReportsALongPauseOnceAndUnblocksTheWriter) {
     const OtherProgram program("AVI", OtherProgram::pictures(4, 4, 1, 25), 16);
     Pipeline pipeline(videoToSink);
     ASSERT_TRUE(pipeline.play());
-    // It waits for the answer of a reader that has died.
+    // The other program is waiting for a reader that has died.
     EXPECT_TRUE(program.isTaken());
     EXPECT_THAT(pipeline.message(GST_MESSAGE_WARNING), StartsWith("No pictures for 5 seconds"));
     EXPECT_EQ(pipeline.message(GST_MESSAGE_WARNING, GST_SECOND), "");

@@ -4,7 +4,7 @@
 
 #include <string>
 
-/// A connection to the packet filter, with whatever requests a test wants.
+/// A connection to the packet filter, with which tests can send any request.
 class FilterClient {
 public:
     struct Response {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-/// In a network of its own.
+/// Runs the tests in a separate network.
 int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     if (testing::GTEST_FLAG(list_tests))

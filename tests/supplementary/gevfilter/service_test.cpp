@@ -50,7 +50,7 @@ std::string entry(std::uint32_t ring, std::uint16_t destinationPort = 0, const s
     return named(FilterEntry{inet_addr(from), inet_addr(to), 0, destinationPort, ring, 0}, name);
 }
 
-/// Of the datagrams in what was read.
+/// Returns the sizes of the datagrams in `records`.
 std::vector<std::uint32_t> sizes(const std::string& records) {
     std::vector<std::uint32_t> result;
     for (std::size_t at = 0; at < records.size(); at += sizeof(std::uint32_t) + result.back())
@@ -58,7 +58,7 @@ std::vector<std::uint32_t> sizes(const std::string& records) {
     return result;
 }
 
-/// Two adapters, each with a cable to the cameras.
+/// Has two adapters, each with its own cable to the cameras.
 class PacketFilterServiceTest : public Test {
 protected:
     static void SetUpTestSuite() {
@@ -93,7 +93,7 @@ protected:
         EXPECT_TRUE(!service || service->end() == 0);
     }
 
-    /// Otherwise senders hear that nobody listens, and the filter has nothing for us.
+    /// Opens a UDP port. Otherwise, senders get an error, and the filter stores nothing for this program.
     bool openPort(std::uint16_t number, const char* address = here, const std::string& adapter = {}) {
         constexpr int takesAnyAddress = 1;
         sockaddr_in endpoint{};
@@ -135,7 +135,8 @@ protected:
                 .send(Packets(std::size_t(count), QByteArray(size, 'x')));
         });
     }
-    /// A datagram whose frame has the tag of a virtual network, or a header with options. In hexadecimal.
+    /// Sends a datagram with the tag of a virtual network in its frame, or with options in its header. These
+    /// parameters are hexadecimal.
     static void sendFrame(const QByteArray& tag, const QByteArray& header, const QByteArray& options,
                           int size) {
         const auto number = [](int value) { return QByteArray::number(0x10000 + value, 16).mid(1); };
@@ -161,7 +162,7 @@ protected:
             close(handle);
         });
     }
-    /// The service has seen all that was sent.
+    /// Waits until the service has received everything that was sent.
     void waitForService() {
         listen(markerRing, 1, markerPort);
         send(1, 1, markerPort);
@@ -169,9 +170,9 @@ protected:
         client->request(AllocateRing, onRing(markerRing));
     }
 
-    /// So much memory. Newer systems let each network have its own limit.
+    /// Sets how much memory a filter may use. On newer systems, each network has its own limit.
     static void grantFilters(int bytes) { std::ofstream("/proc/sys/net/core/optmem_max") << bytes; }
-    /// By many systems
+    /// The limit on many systems
     static constexpr int usualGrant = 20480;
 
     static inline bool isPossible = false;
@@ -190,7 +191,7 @@ TEST_F(PacketFilterServiceTest, DropsDatagramsThatDoNotFitIntoTheRing) {
     EXPECT_THAT(read(0), SizeIs(1'046'676));
     EXPECT_THAT(read(0), IsEmpty());
 
-    // The last one would fill it: then it would look empty.
+    // The last datagram would fill the ring completely. The ring would then look empty.
     send(32, 32'764);
     waitForService();
     EXPECT_EQ(sizes(read(0)), std::vector<std::uint32_t>(31, 32'764));
@@ -202,7 +203,7 @@ TEST_F(PacketFilterServiceTest, ListsAdaptersAndSeparatesTheirDatagrams) {
         EXPECT_EQ(client->request(code, std::string(4096, '\0'), 4096).output, names);
     EXPECT_EQ(client->request(ListMacAddresses, {}, 4096).output,
               std::string("\6\0\2\0\0\0\0\2\6\0\2\0\0\0\0\1", 16));
-    // The second one doesn't fit.
+    // The second record doesn't fit.
     const FilterClient::Response cut = client->request(ListInstances, {}, 14);
     EXPECT_EQ(cut.status, BufferTooSmall);
     EXPECT_EQ(cut.length, 20u);
@@ -233,7 +234,7 @@ TEST_F(PacketFilterServiceTest, StoresOnlyDatagramsThatMatchAFilter) {
     sendFrame("", "45", "", 40);
     sendFrame("81000005", "45", "", 50);
     sendFrame("", "46", "01010101", 60);
-    // What this computer sends
+    // A packet sent by this computer
     PacketSender(QHostAddress(here), QHostAddress(camera), port + 2).send({"answer"});
     waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(10, 40));
@@ -250,7 +251,7 @@ TEST_F(PacketFilterServiceTest, StoresOnlyDatagramsThatMatchAFilter) {
 
 TEST_F(PacketFilterServiceTest, DeliversOnlyDatagramsForTheUsersOwnSockets) {
     constexpr std::uint16_t theirs = port + 7;
-    // A system that knows no other users has only ports that are nobody's.
+    // If there are no other users in this namespace, the port stays closed, which must be rejected, too.
     if (seteuid(65534) == 0) {
         ASSERT_TRUE(openPort(theirs));
         ASSERT_EQ(seteuid(0), 0);
@@ -266,7 +267,7 @@ TEST_F(PacketFilterServiceTest, DeliversOnlyDatagramsForTheUsersOwnSockets) {
     waitForService();
     EXPECT_THAT(sizes(read(0)), ElementsAre(20));
 
-    // What was there before an entry may have been for the port's former owner.
+    // Datagrams that arrived before an entry was added may have been meant for the port's previous owner.
     allocate(1, 1);
     send(1, 30);
     ASSERT_EQ(client->request(AddFilter, entry(1, port)).status, Success);
@@ -274,7 +275,7 @@ TEST_F(PacketFilterServiceTest, DeliversOnlyDatagramsForTheUsersOwnSockets) {
     EXPECT_THAT(sizes(read(0)), ElementsAre(30));
     EXPECT_THAT(read(1), IsEmpty());
 
-    // The port is another socket's, but of nobody who wanted any.
+    // Another socket can get the port now, but only by requesting it at this address.
     listeners.pop_front();
     EXPECT_FALSE(openPort(port, "0.0.0.0"));
     ASSERT_TRUE(openPort(port));
@@ -290,7 +291,7 @@ TEST_F(PacketFilterServiceTest, DeliversOnlyDatagramsForTheUsersOwnSockets) {
 TEST_F(PacketFilterServiceTest, ReservesAPortOnlyOnItsAdapter) {
     constexpr std::uint16_t shared = port + 9;
     ASSERT_TRUE(openPort(shared, here, "cam"));
-    // Nobody keeps others from an entry: neither at a loopback address nor at another adapter.
+    // Other programs can't prevent an entry by using the port at a loopback address or another adapter.
     ASSERT_TRUE(openPort(shared, "127.255.255.254"));
     listen(0, 1, shared);
     listeners.pop_back();
@@ -359,12 +360,12 @@ TEST_F(PacketFilterServiceTest, EndsAWaitWhenDataArrivesOrTheRingIsFreed) {
     constexpr int size = 60'000, untilHalf = (1 << 20) / (size + 4);
     listen(0, 2);
     std::optional<FilterClient> waiting(std::in_place);
-    // For more than the ring holds
+    // Wait for more data than the ring can hold
     waiting->send(Wait, onRing(0, 8 << 20));
     send(untilHalf, size);
     waitForService();
     EXPECT_FALSE(waiting->hasResponse());
-    // There is one at a time.
+    // Only one client can wait at a time.
     EXPECT_EQ(client->request(Wait, onRing(0, 8 << 20)).status, Success);
     send(1, size);
     EXPECT_EQ(waiting->receiveResponse().status, Success);
@@ -437,7 +438,7 @@ TEST_F(PacketFilterServiceTest, ServesOtherClientsWhileOneReadsSlowly) {
     FilterClient slow;
     slow.send(Read, onRing(0, all), all);
     ASSERT_TRUE(waitFor([&] { return slow.hasResponse(); }));
-    // While some of it is on its way, a ring has nothing for others.
+    // While one client is reading from a ring, others get nothing from it.
     EXPECT_THAT(read(0), IsEmpty());
     listen(1, 1);
     send(3, 10);

@@ -14,7 +14,7 @@
 
 FilterService::FilterService() : m_socket(openFilterSocket()) {
     constexpr int firstHandedOver = 3;
-    // A copy that isn't closed when the program begins, whatever the number.
+    // Create a copy that isn't closed when the program starts, even if the socket already has this number.
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, m_socket, firstHandedOver);
@@ -34,7 +34,7 @@ FilterService::~FilterService() {
 
 int FilterService::end() {
     int status = 0;
-    // It notices that nobody can call any more.
+    // This notifies the service that no program can connect any more.
     shutdown(m_socket, SHUT_RDWR);
     unlink(PacketFilter::socketPath);
     if (m_process > 0)

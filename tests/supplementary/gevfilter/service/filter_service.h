@@ -2,14 +2,14 @@
 
 #include <sys/types.h>
 
-/// The packet filter's program, started as systemd does, in this process's network. `makeSocketFolder` comes
-/// before it.
+/// Runs the packet filter's program in the network of this process. Starts it in the same way as systemd.
+/// Call `makeSocketFolder` first.
 class FilterService {
 public:
     FilterService();
     ~FilterService();
 
-    /// Its exit status. Afterwards nobody listens.
+    /// Ends the service and returns its exit status. No program listens for connections afterwards.
     int end();
     double processorSeconds() const;
 

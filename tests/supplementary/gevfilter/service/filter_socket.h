@@ -1,6 +1,6 @@
 #pragma once
 
-/// This process gets a folder of its own where the packet filter's socket lies. False: that isn't allowed.
+/// Gives this process its own folder for the packet filter's socket. Returns false if that isn't allowed.
 bool makeSocketFolder();
-/// Listens there, instead of whoever did before.
+/// Listens at the packet filter's address, and replaces any previous listener.
 int openFilterSocket();
