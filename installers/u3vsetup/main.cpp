@@ -25,7 +25,7 @@ int report(const std::string& problems) {
     return problems.empty() ? 0 : 1;
 }
 
-/// The command that runs this program as root.
+/// Returns the command that runs this program as root.
 QStringList asRoot() {
     const QString program = QCoreApplication::applicationFilePath();
     return geteuid() == 0 ? QStringList{program} : QStringList{"pkexec", program};

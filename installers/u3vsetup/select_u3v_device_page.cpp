@@ -156,7 +156,7 @@ std::vector<DeviceManager::Camera> SelectU3VDevicePage::selected() const {
     return cameras;
 }
 
-// What "Next" does
+// Installing and uninstalling
 
 bool SelectU3VDevicePage::installUSBDrivers() {
     std::vector<DeviceManager::Camera> cameras = selected();

@@ -64,8 +64,8 @@ public:
     GstCaps* caps() const;
     /// Returns the duration of one sample, or nothing before `start`.
     std::optional<GstClockTime> duration() const;
-    /// Must be called if a sink has shown a sample too late. `timestamp` is the time of that sample. Delays
-    /// the following samples accordingly.
+    /// Processes a sink's report on how late it has shown the sample with the time `timestamp`. If that was
+    /// too late, delays the following samples accordingly.
     void noteLateness(GstClockTime timestamp, GstClockTimeDiff lateness);
 
 protected:

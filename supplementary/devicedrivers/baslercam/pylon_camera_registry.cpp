@@ -19,7 +19,7 @@ PylonCameraRegistry::PylonCameraRegistry(CameraServices& services)
 
 PylonCameraRegistry::~PylonCameraRegistry() = default;
 
-// The cameras there are
+// Available cameras
 
 QStringList PylonCameraRegistry::deviceList(QStringList* displayNames, const SearchOptions& options) {
     Pylon::DeviceInfoList devices = m_factory.EnumerateDevices(options);
@@ -51,7 +51,7 @@ bool PylonCameraRegistry::isInUse(const QString& identifier) const {
     return found && found->isInUse();
 }
 
-// The one in use
+// The connected camera
 
 GenicamCameraHandle PylonCameraRegistry::connectCamera(const QString& identifier, const void* /*settings*/) {
     const CameraChange change(*this);

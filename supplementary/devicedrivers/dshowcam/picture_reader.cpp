@@ -128,7 +128,7 @@ bool PictureReader::refer(const std::uint8_t* bytes, std::size_t size) {
     const auto row = std::max<std::int64_t>(m_source.bytesperline, minRowSizes[0]);
     std::int64_t end = 0;
     for (int plane = 0; plane < 4 && minRowSizes[plane] > 0; ++plane) {
-        // In each plane, rows are longer than necessary by the same factor.
+        // The rows of all planes are longer than necessary by the same factor.
         const std::int64_t stride = minRowSizes[plane] == minRowSizes[0] ? row : row / 2;
         const auto& layout = *av_pix_fmt_desc_get(m_pixels.pixels);
         const std::int64_t rows =

@@ -75,7 +75,7 @@ VideoSourceDialog::VideoSourceDialog(const DeviceDriver::Host& host, CaptureSour
     column->addWidget(buttons);
 }
 
-// The signal of a grabber
+// The signal of a frame grabber
 
 void VideoSourceDialog::changeSignal(const std::function<int()>& request) try {
     if (m_picture)
@@ -180,7 +180,7 @@ void VideoSourceDialog::addDetection(QFormLayout& form) {
     form.addRow("Signal:", row);
 }
 
-// What the device itself can do
+// The device's controls
 
 void VideoSourceDialog::addControls(QFormLayout& form) {
     v4l2_queryctrl control{};

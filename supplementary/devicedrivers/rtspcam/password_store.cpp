@@ -49,7 +49,7 @@ void writeFile(const QJsonObject& passwords) {
     QDir().mkpath(QFileInfo(filePath()).path());
     QSaveFile file(filePath());
     const QByteArray bytes = QJsonDocument(passwords).toJson();
-    // Set the permissions first, so that other users can't read the file at any time.
+    // Set the permissions before writing, so that other users can never read the file.
     if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) ||
         !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner) ||
         file.write(bytes) != bytes.size() || !file.commit())

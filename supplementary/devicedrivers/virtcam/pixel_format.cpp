@@ -59,7 +59,7 @@ bool isPossible(const PixelFormat& format) {
     const auto fits = [=](int bits, int start) {
         return bits >= 0 && bits <= pixelBits && start >= 0 && start <= pixelBits - bits;
     };
-    // Hosts derive the size of gray pixels from `bitDepth` alone.
+    // Hosts derive the size of gray pixels only from `bitDepth`.
     if (format.model == gray && format.bytesPerPixel != (format.bitDepth + 7) / 8)
         return false;
     return fits(format.red.bits, format.red.start) && fits(format.green.bits, format.green.start) &&

@@ -18,7 +18,8 @@ class Camera : public DeviceDriver::Device, public DeviceDriver::HostBufferFille
 public:
     explicit Camera(const DeviceDriver::Host& host);
 
-    /// Lets the user change the default settings for a new camera. Returns false if the user cancels.
+    /// Sets up a new camera with the default settings, which the user can change first. Returns false if the
+    /// user cancels.
     bool setUp(QWidget* parent);
     void describe(StreamingDeviceInfo& info);
 

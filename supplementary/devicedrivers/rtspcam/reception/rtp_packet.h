@@ -19,8 +19,8 @@ struct Packet {
     bool marker;
     /// The data after the header, without padding.
     Bytes payload;
-    /// True if packets before this one are missing. `Depacketizer::add` sets this, because it requires
-    /// comparing several packets.
+    /// True if packets before this one are missing. `Depacketizer::add` sets this, because detecting a gap
+    /// requires several packets.
     bool followsGap = false;
 };
 

@@ -72,7 +72,7 @@ std::pair<QByteArray, QByteArray> parseSpropParameterSets(const QByteArray& desc
     return {first + '\0', others + '\0'};
 }
 
-/// Returns the value of the "a=control" line for the whole session, or an empty string.
+/// Returns the value of the "a=control" line for the complete session, or an empty string.
 QByteArray sessionControlLine(const RtspParser& description) {
     for (const RtspParser::SdpLine& line : description.sdp()) {
         if (line.type == 'm') // from here on, the lines belong to a single track
