@@ -7,9 +7,12 @@
 #include <cstddef>
 #include <cstdint>
 
-/// The number that a picture of the virtual camera's test clip carries, from 0 to 299, or -1
-/// when it shows none. Works at any size, through lossy compression, mosaics and demosaic.
-/// `samples` is the first pixel's byte that tells its brightness.
+/// Returns the number, from 0 to 299, that is drawn into each picture of the virtual camera's test clip, or
+/// -1 if the picture shows none. A new virtual camera plays this clip, which is created at build time. So
+/// tests can tell from any picture which frame it is.
+///
+/// The number can be read at any size, after lossy compression, and before and after demosaicing. `samples`
+/// points to the byte of the first pixel that contains its brightness.
 inline int clipNumber(const std::uint8_t* samples, int width, int height, std::size_t stride,
                       int bytesPerPixel) {
     using namespace TestClip;

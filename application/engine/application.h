@@ -26,9 +26,10 @@ class OperationManager;
 class RecordingsManager;
 class WindowManager;
 
-/// The program's one application object: folders, modules, settings, status and messages,
-/// and the managers. It has no window. It lives in the main thread; the functions for other
-/// threads say so.
+/// The program's single application object. Owns the settings, the managers, and the status and messages that
+/// the windows show, and knows the program's folders and modules.
+///
+/// Uses no widgets. Lives in the main thread; functions that other threads may call say so.
 class Application : public QObject, public Lumetra::GenericFilter {
     Q_OBJECT
     Q_INTERFACES(Lumetra::GenericFilter)
@@ -86,6 +87,7 @@ public:
     void setDefaultRecordFormat();
     void restoreDefaultSettings();
 
+    /// Whether the windows show the live cameras (`RecordPerspective`) or a recording (`ReviewPerspective`).
     enum Perspective : int { RecordPerspective = 0, ReviewPerspective = 1 };
     Perspective perspective() const;
     bool isRecordPerspective() const { return perspective() == RecordPerspective; }

@@ -9,33 +9,40 @@
 #include <functional>
 #include <optional>
 
-// The main thread waits for no drive: it may sleep for ten seconds, or be gone for good. What has to ask one
-// is done on a thread that nobody joins, and owns all that it uses: give it copies and shared pointers, never
-// `this` or a reference.
+// The main thread must not wait for a drive: a sleeping disk can take ten seconds to respond, and a network
+// drive that is gone never does. So all work that accesses a drive runs on a background thread that is never
+// joined. Such a thread must own everything it uses: capture copies and shared pointers, never `this` or
+// references.
 //
-//   who waits                                         takes
-//   the user has clicked, and needs the answer        runWithProgress
-//   nobody has clicked, but the next step needs it    runWithTimeout
-//   the answer may come late                          runInBackground, and a timer that looks for it
-//   nobody: an object ends                            destroyInBackground
-//   a recording that begins                           DestinationCheck, FileSink::tryConversions
-//   a conversion filter                               FileContent
-//   files that are being written                      a thread of their own, left behind by RecordingFinisher
-//                                                     or ExportControl
+//   situation                                         use
+//   the user has clicked and needs the result         runWithProgress
+//   the next step needs the result, without a click   runWithTimeout
+//   the result may arrive later                       runInBackground, and a timer that polls the result
+//   an object is destroyed                            destroyInBackground
+//   a recording starts                                DestinationCheck, FileSink::tryConversions
+//   a conversion filter reads a file                  FileContent
+//   a recording or an export writes its files         a thread of its own, which RecordingFinisher or
+//                                                     ExportControl abandons if the drive doesn't respond
 //
-// Events are served meanwhile. Whoever waits looks afterwards whether all is still as it was, and guards
-// itself against being called a second time.
+// `runWithProgress` and `runWithTimeout` process events while they wait. Afterwards, the caller must check
+// whether its assumptions still hold, and it must expect to be called again in the meantime.
+//
+// In a few places, the main thread does wait for a drive, but only for a short time: up to one second for the
+// review directories (`RecordingsManager::loadRecordings`), up to two seconds for the files of a conversion
+// whose result it shows (`FileContent`), and at the end of the program for the last changes to be stored.
 
 namespace Ostrel {
 
-/// A sleeping disk answers by then. One that doesn't is gone.
+/// How long a sleeping disk may take to respond. A drive that takes longer is considered disconnected.
 constexpr std::chrono::seconds driveWakeUpTimeout(12);
-/// The same for a drive that was just written to, once it is to let go of that.
+/// How long a drive that was just in use may take to finish writing and close the files. A drive that takes
+/// longer is considered disconnected.
 constexpr std::chrono::seconds fileCloseTimeout(5);
 
 namespace BlockingWork {
 
-/// False when it was given up. Without `what` no window tells it.
+/// Processes events until `isDone` returns true. Returns false if the user canceled or `timeout` has passed.
+/// If `what` is empty, no window is shown.
 bool processEventsUntilDone(const QString& what, const std::function<bool(std::chrono::milliseconds)>& isDone,
                             std::optional<std::chrono::milliseconds> timeout);
 
@@ -55,23 +62,28 @@ auto run(const QString& what, Work work, std::optional<std::chrono::milliseconds
 
 } // namespace BlockingWork
 
-/// Does the work, which the user has asked for, and returns what it does, or true. None, or false, when the
-/// user gave up waiting: it goes on by itself, and may still happen. After half a second a window tells what
-/// it is, as "Opening \"a.vl\"", with "Cancel". Main thread only.
+/// Runs `work`, which the user has asked for, on a background thread, and processes events until it is done.
+/// After half a second, a window with "Cancel" shows `what`, such as "Opening \"a.vl\"". Main thread only.
+///
+/// Returns the result of `work`, or true if it has none. If the user cancels, returns `nullopt` or false, but
+/// the work continues in the background and may still take effect. Propagates exceptions from `work`.
 template <typename Work>
 [[nodiscard]] auto runWithProgress(const QString& what, Work work) {
     return BlockingWork::run(what, std::move(work), {});
 }
 
-/// The same for work that the user didn't ask for: no dialog is shown, the user can go on with everything,
-/// and the work is abandoned after `timeout`.
+/// Like `runWithProgress`, but for work that the user didn't ask for: no window is shown, the user can go on
+/// using the program, and the work is abandoned after `timeout`.
 template <typename Work>
 [[nodiscard]] auto runWithTimeout(Work work, std::chrono::milliseconds timeout) {
     return BlockingWork::run({}, std::move(work), timeout);
 }
 
-/// Ends on another thread what may wait for a drive in its destructor, and tells when that is done. Takes a
-/// shared or unique pointer: the last one, or whoever has that waits. Nobody hears of the object any more.
+/// Destroys an object on another thread, because its destructor may wait for a drive. The returned future is
+/// ready once the object is destroyed.
+///
+/// `object` is a shared or unique pointer and should be the last one: otherwise the thread that releases the
+/// last pointer waits instead. A `QObject` is disconnected first, so that it sends no more signals.
 template <typename Pointer>
 std::future<void> destroyInBackground(Pointer object) {
     if constexpr (std::is_base_of_v<QObject, std::decay_t<decltype(*object)>>) {

@@ -4,7 +4,7 @@
 
 namespace Ostrel {
 
-/// Answers the hosts of modules from the application's managers. Installed by the application.
+/// Implements `CameraServices` with the application's managers. Installed by `Application::createManagers`.
 class CameraAccess final : public CameraServices {
 public:
     Common::FrameHandle readFrame(CameraKey camera, std::uint64_t frameNumber) override;

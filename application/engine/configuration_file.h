@@ -10,12 +10,16 @@
 
 namespace Ostrel {
 
-/// A visit to the configuration file, or to one group in it. It sees what was stored last, by
-/// whomever. What it changes is there for all others when the visit ends, and reaches the drive
-/// a moment later, on a thread of its own: nobody waits for the drive. The file is read as soon as
-/// it is there, for a home folder may be away for a moment, and again before a change is stored if
-/// another computer has written it meanwhile. For all threads; when storing fails, the user is told
-/// once.
+/// Reads and changes the program's configuration file, or one group in it. Any thread may create an object.
+///
+/// An object sees all changes that were made before it was created, even if they haven't been written to the
+/// file yet. Its own changes take effect for others when it is destroyed. A background thread then writes
+/// them to the file, so nobody waits for the drive, which may be busy with a recording. If writing fails, the
+/// user is told once.
+///
+/// The file may be missing at first, for example if the home folder isn't available for a moment, so it is
+/// read as soon as it exists. If another computer has changed the file, it is read again before changes are
+/// written.
 class ConfigurationFile {
 public:
     explicit ConfigurationFile(const QString& group = {});
@@ -37,7 +41,8 @@ public:
     QVector<Values> list(const QString& name) const;
     void setList(const QString& name, const QVector<Values>& groups);
 
-    /// Returns when all that has changed is on the drive, or couldn't be stored.
+    /// Waits until all changes are on the drive or writing them has failed, but no longer than
+    /// `driveWakeUpTimeout`. Use this only at the end of the program and in tests that read the file.
     static void waitUntilStored();
     /// For the start of a program: waits until all changes are stored, then reads the file again at the next
     /// access. Changes that couldn't be stored are lost.

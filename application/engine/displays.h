@@ -24,9 +24,12 @@ protected:
     ~CameraDisplay() = default;
 };
 
-/// What the engine must know of the windows. The program installs an implementation before it
-/// makes the managers, tests one of their own; this base has no window. Called in the main
-/// thread only.
+/// What the engine needs to know about the windows: which cameras they show or select, and which displays
+/// receive a camera's frames.
+///
+/// The engine uses Qt Core only, so the program installs an implementation before it creates the managers.
+/// Tests install their own. This base class is used if none is installed, and behaves as if there were no
+/// windows. Main thread only.
 class Displays : public QObject {
     Q_OBJECT
 

@@ -14,9 +14,12 @@ namespace Ostrel {
 
 class FileSink;
 
-/// Starts and stops everything that cameras do: live acquisition, recording, review, export.
-/// Owned by the application, owner of all that runs. Used in the main thread, except where
-/// another is named. In its questions camera 0 stands for any camera.
+/// Starts and stops everything that cameras do: live acquisition, recording, review and export. Other code
+/// also asks this class what is running.
+///
+/// It owns a class for each of these operations, which does the work: `LiveCameras`, `RecordingControl`,
+/// `ReviewControl` and `ExportControl`. Owned by the application. Main thread only. Functions that ask
+/// whether a camera is in use accept 0 for any camera.
 class OperationManager : public QObject {
     Q_OBJECT
 
@@ -49,8 +52,9 @@ public:
 
     // Live acquisition
 
-    /// As long as the answer lives, these cameras don't acquire. Then those start that a window shows or a
-    /// recording needs.
+    /// Keeps these cameras from acquiring until the returned object is destroyed, for example while a dialog
+    /// changes their settings. Key 0 stands for all cameras. Afterwards, those that a window shows or a
+    /// recording needs start again.
     [[nodiscard]] std::shared_ptr<void> suspendAcquisition(const std::set<CameraKey>& cameras);
 
     /// Receives the camera's frames, whether it acquires, is reviewed or exported.

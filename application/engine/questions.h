@@ -11,9 +11,11 @@ namespace Ostrel {
 
 class ExportFilterWrapper;
 
-/// What the engine asks and tells the person at the screen. The program installs an
-/// implementation with windows, tests one of their own; this base answers every question
-/// "No", so that nothing headless waits for a click. Called in the main thread only.
+/// How the engine talks to the user: questions, messages, progress and dialogs.
+///
+/// The engine uses Qt Core only, so the program installs an implementation that opens windows. Tests install
+/// their own. This base class is used if none is installed: it answers every question with "No", so that a
+/// program without a screen never waits for a click. Main thread only.
 class Questions {
 public:
     virtual ~Questions() = default;

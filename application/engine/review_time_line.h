@@ -6,9 +6,11 @@
 
 namespace Ostrel {
 
-/// What the engine asks of the time line, by which recordings are reviewed. The program installs an
-/// implementation before a review can start, tests one of their own; this base has no time line.
-/// Called in the main thread only.
+/// The time line as the engine sees it: it determines which part of a recording is reviewed, and follows the
+/// review.
+///
+/// The program installs an implementation before a review can start, and tests install their own. This base
+/// class is used if none is installed. It has no time line, so no review can start. Main thread only.
 class ReviewTimeLine {
 public:
     virtual ~ReviewTimeLine() = default;
@@ -17,11 +19,13 @@ public:
     /// Null brings back the base.
     static void install(std::unique_ptr<ReviewTimeLine> timeLine);
 
-    /// The selection, or the range that is shown, and the current time in it. Raises when there is none.
+    /// Returns the selection or, without one, the range that the time line shows, and the current time within
+    /// it. Throws if there is none.
     virtual ReviewManager::Span span();
-    /// From now on the time line moves with this clock, and the clock with it.
+    /// Connects the review's clock to the time line and the windows. They then follow the review, and the
+    /// review jumps to the new time when the user moves the time line.
     virtual void attachClock(ReviewManager& clock);
-    /// The clock ends on another thread: nothing is tied to it any more.
+    /// Removes the connections to the clock, because it is about to be destroyed on another thread.
     virtual void detachClock(ReviewManager& clock);
     virtual void reviewStopped();
 };

@@ -24,9 +24,9 @@
 #include <string>
 #include <type_traits>
 
-/// The stored forms of data types, conversion steps and colours. Include this one header
-/// to archive them. A data type is archived through its `DataTypeHandle`, which must live until
-/// the archive is closed: archives know objects by their addresses.
+// Defines how data types, conversion steps and colors are stored in Boost archives. Include this header
+// wherever they are written or read. Pass a data type to the archive as its `DataTypeHandle`, which must
+// exist until the archive is closed, because archives identify objects by their addresses.
 
 BOOST_CLASS_EXPORT_KEY2(Common::VideoDataType, "VideoDataType")
 BOOST_CLASS_VERSION(Common::Conversion::Step, 1)

@@ -24,8 +24,10 @@ struct FrameClusterInfo {
 };
 using FrameClusterInfoHandle = boost::shared_ptr<FrameClusterInfo>;
 
-/// One image with its description, time, number and the conversions applied to it so far.
-/// Read-only once handed on: whoever changes pixels or description works on a copy.
+/// An image with its description, time and number, and the conversion steps that were applied to it.
+///
+/// Frames are shared, so they must not be changed once they have been passed on. To change one, create a copy
+/// with `clone`, or a new frame for another data type with `createWithDataType`.
 class Frame : public Bastra::Object {
 public:
     Frame(DataTypeHandle dataType, BufferHandle buffer, const Timestamp& timestamp,

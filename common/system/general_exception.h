@@ -7,8 +7,10 @@
 
 namespace Common {
 
-/// The one exception of the system's own code. Not a `std::exception`: whoever guards a
-/// thread, a slot or a module's border catches both. Thrown through `raise` (raise.h).
+/// The exception that the program and its modules throw. Use `raise` (raise.h) to throw it.
+///
+/// It isn't derived from `std::exception`. So code at the boundary of a thread, a slot or a module must catch
+/// both types, best with `catch (...)` and `currentExceptionText`.
 class GeneralException : public Bastra::Object {
 public:
     GeneralException(const Bastra::String& message, const char* file, std::int32_t line)

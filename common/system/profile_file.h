@@ -8,10 +8,11 @@
 
 namespace Common {
 
-/// A small settings file of "[section]" and "key=value" lines that people may edit too:
-/// names match whatever their case, and writing keeps every other line as it is. The file is
-/// read once, with the first value: another object sees what others have written since.
-/// For one thread at a time.
+/// A small settings file with "[section]" and "key=value" lines, for settings that modules read and people
+/// may edit. Names are found regardless of their case, and writing a value keeps all other lines as they are.
+///
+/// An object reads the file when the first value is requested, and again after it has written one. To see
+/// what others have changed since, create a new object. Only one thread at a time may use an object.
 class ProfileFile {
 public:
     /// A name without a folder lies in the user's Config folder.

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-/// Between UTF-16, as texts lie in blocks, on disk and in plain-function interfaces,
-/// and UTF-8, as we hold them.
+/// Converts text between UTF-8 and UTF-16. The program uses UTF-8 in `std::string` and `Bastra::String`, and
+/// UTF-16 in `char16_t` in binary blocks, on disk and in plain C interfaces.
 namespace Common {
 
 /// At most `capacity` characters with the terminating zero, which is always written; a

@@ -14,8 +14,11 @@ struct Rect {
     std::uint32_t height = 0;
 };
 
-/// A frame operation that can work on any band of rows. It takes both frames' data when
-/// it is built, since a buffer's first access must not happen on several threads.
+/// A frame operation that can process any band of rows, so that several threads can share the work. For
+/// simple operations, use `forEachRow` instead.
+///
+/// A derived class must get the data of both frames in its constructor, because the first access to a buffer
+/// allocates its memory and must not happen on several threads at once.
 class Processor {
 public:
     Processor(FrameHandle input, FrameHandle output);
@@ -33,8 +36,9 @@ protected:
     FrameHandle m_output;
 };
 
-/// Runs the processor over the region in so many bands side by side (0: one a processor
-/// of the machine) and returns when all are done; then rethrows the first band's exception.
+/// Splits `region` into `threadCount` bands and processes them in parallel on the `workerPool`. If
+/// `threadCount` is 0, there is a band for each processor of the machine. Returns when all bands are done. If
+/// some of them threw an exception, rethrows that of the first one.
 void runProcessor(boost::shared_ptr<Processor> processor, const Rect& region, unsigned threadCount);
 
 } // namespace Common::VideoProcessor

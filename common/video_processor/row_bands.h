@@ -12,12 +12,14 @@ namespace Common::VideoProcessor {
 /// The description of a frame that an operation was given; raises when there is none.
 DataTypeHandle videoType(FrameHandle frame, std::source_location where = std::source_location::current());
 
-/// How many bands are worth their while. An operation on a small frame is done before its
-/// helpers wake; one that computes more than a copy does counts its bytes several times.
+/// Returns how many bands a frame should be split into. Small frames aren't split, because they are done
+/// before other threads wake up. `rowBytes` is the number of bytes that are written for each row. Multiply it
+/// by a factor such as `matrixCost` if the operation takes longer than copying.
 unsigned bandCount(std::size_t rows, std::size_t rowBytes);
 inline constexpr std::size_t matrixCost = 12; ///< for a colour matrix
 
-/// Calls work(0) to work(rows - 1), in bands side by side when there is enough to write.
+/// Calls `work` for each row from 0 to `rows - 1`. If there is enough to do, bands of rows are processed in
+/// parallel on the `workerPool`. See `bandCount` for `rowBytes`.
 void forEachRow(std::size_t rows, std::size_t rowBytes, const std::function<void(std::size_t)>& work);
 
 } // namespace Common::VideoProcessor

@@ -8,10 +8,11 @@
 
 namespace Common::VideoProcessor {
 
-/// The threads that work on bands of frames. One for the whole process, whatever the number
-/// of cameras and modules; its threads start with the first work and live as long as the
-/// process. The caller works too, so work may itself use the pool and never waits for a
-/// free thread.
+/// The threads that process bands of frames. The whole process shares one pool, `workerPool`, however many
+/// cameras and modules there are. Its threads start with the first work and run until the process ends.
+///
+/// The calling thread takes part in the work. So the work itself may use the pool, and it never has to wait
+/// for a free thread.
 class WorkerPool {
 public:
     WorkerPool();

@@ -7,19 +7,23 @@
 
 namespace Ostrel {
 
-/// The live acquisition of one camera: a thread of its own takes each frame from the camera
-/// and hands it to every receiver. Owned by the operation manager; used in the main thread,
-/// except where another is named.
+/// Acquires the live frames of one camera. A thread of its own takes each frame from the camera's driver and
+/// hands it to all receivers, such as windows and recordings, as one shared `CameraFrame`.
 ///
-/// Without receivers the thread asks for no further frame; nobody waits for it, for it may still
-/// be waiting in the driver. No lock is held while the driver or a receiver is at work.
+/// There is no queue: the driver is asked for the next frame when all receivers have been called. No lock is
+/// held while the driver or a receiver is running. Without receivers, the thread requests no more frames.
+/// Removing the last receiver doesn't wait for the thread, which may still be waiting in the driver.
+///
+/// Created and stopped by `LiveCameras`. Main thread only.
 class Acquire final : public FrameSource {
 public:
-    /// A held one waits for its `release`: so the first frame goes to all that are receivers then.
+    /// If `isHeld` is true, the acquisition doesn't start before `release` is called. All receivers added by
+    /// then get the first frame. This matters for H.264, where later frames can't be shown without the first
+    /// one.
     explicit Acquire(const CameraHandle& camera, bool isHeld = false);
     Acquire(const Acquire&) = delete;
     Acquire& operator=(const Acquire&) = delete;
-    /// Stops, telling the driver to end its wait.
+    /// Ends the driver's wait for a frame, and waits until the acquisition has stopped, as `wait` does.
     ~Acquire() override;
 
     void addFrameListener(NotifyCameraFrame* receiver) override;
@@ -31,11 +35,14 @@ public:
     /// Whether the camera compresses its frames, and who begins now gets all that the next one needs.
     bool hasKeyFrame() const;
 
-    // To stop many cameras in the time of one: `requestStop` for all, then
-    // `Camera::abortDriverWait` for all, then `wait` for all. For good: it starts no more.
+    // To stop several cameras in the time that the slowest one needs, call `requestStop` for all of them,
+    // then `Camera::abortDriverWait` for all, then `wait` for all. A stopped acquisition can't be started
+    // again.
+
     void requestStop();
-    /// Serves events, without the user's input, when the driver takes its time. When that is lost, the user
-    /// is told, and the thread keeps all that it uses until the program ends.
+    /// Waits until the thread has exited. If the driver is slow, processes events, but no user input, in the
+    /// meantime. If the driver hangs (`Camera::isDriverHung`), shows an error and returns. The thread then
+    /// keeps everything it uses until the program ends.
     void wait();
 
 private:

@@ -81,6 +81,8 @@ public:
     /// The same for a format that stores pictures: what a camera has compressed is always decoded.
     Common::Conversion::Sequence exportConversionWithDecoding() const;
     Common::Conversion::Sequence defaultConversion() const;
+    /// Returns the conversion steps that a new camera gets: those that its pixel format needs to be shown,
+    /// and those that its driver asks for.
     static Common::Conversion::Sequence defaultConversionFor(const Common::DataTypeHandle& dataType,
                                                              const QStringList& driverFilters);
 

@@ -9,11 +9,12 @@
 
 namespace Ostrel {
 
-/// A frame on its way to its receivers, all of which share it: nobody changes it.
+/// A frame on its way from a `FrameSource` to its receivers. All of them share it, so it must not be changed.
 class CameraFrame {
 public:
     using Handle = boost::shared_ptr<const CameraFrame>;
-    /// `Preroll` are live ones from before their receiver began, which only serve to show those after them.
+    /// `Preroll` marks live frames from before their receiver was added. They are only needed to decode the
+    /// frames after them.
     enum Source : int { Live = 0, Review = 1, Export = 2, Preroll = 3 };
 
     CameraFrame(Source source, Common::FrameHandle frame, CameraKey camera)

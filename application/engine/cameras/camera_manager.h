@@ -19,8 +19,10 @@ std::set<CameraKey> keysOf(const std::map<CameraKey, Value>& map) {
     return keys;
 }
 
-/// All cameras and camera groups, with their place in the configuration file. Owned by the
-/// application; changed in the main thread, asked from any.
+/// Owns the live cameras and the camera groups, and stores them in the configuration file. Also owns the
+/// review cameras, which are the streams of the open recording.
+///
+/// Owned by the application. Only the main thread changes cameras and groups; any thread may look them up.
 class CameraManager : public QObject {
     Q_OBJECT
 

@@ -10,8 +10,8 @@
 
 namespace Ostrel {
 
-/// Those who receive the frames of one source, on the source's own thread. No lock is held while
-/// a receiver is at work; one that fails costs the others nothing.
+/// The receivers of one source's frames. They are called on the source's own thread, and no lock is held
+/// during the call. If a receiver throws an exception, the others still get the frame.
 class FrameReceivers {
 public:
     void add(NotifyCameraFrame* receiver);

@@ -4,15 +4,18 @@
 
 namespace Ostrel {
 
-/// Delivers one camera's frames: its live acquisition, a review or an export.
+/// Delivers one camera's frames to any number of receivers. Windows take their frames from any source: a live
+/// acquisition, a review or an export.
 class FrameSource {
 public:
     virtual ~FrameSource() = default;
 
     /// Adding a receiver twice changes nothing.
     virtual void addFrameListener(NotifyCameraFrame* receiver) = 0;
-    /// The receiver isn't called any more once this has returned. That may mean to wait for a
-    /// delivery under way: the caller holds no lock that a receiver takes.
+    /// Removes a receiver. The receiver is never called after this function returns.
+    ///
+    /// If the receiver is processing a frame, this function waits for it. So the caller must not hold a lock
+    /// that the receiver takes; otherwise both would wait forever.
     virtual void removeFrameListener(NotifyCameraFrame* receiver) = 0;
 };
 

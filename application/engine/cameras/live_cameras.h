@@ -16,13 +16,18 @@ namespace Ostrel {
 
 class OperationManager;
 
-/// The operation manager's part that runs live acquisitions. The main thread's own.
+/// Runs the live acquisitions, as a part of the `OperationManager`. Main thread only.
 ///
-/// Those cameras acquire that a window shows or a recording needs. One that refuses is asked again until it
-/// runs.
+/// `updateAcquisitions` decides which cameras acquire: those that a window shows and those being recorded.
+/// Cameras that fail to start are tried again every few seconds. Only `RecordingControl` and
+/// `OperationManager::stop` start or stop cameras directly.
+///
+/// Code that needs a camera to be stopped for a while, for a dialog or a change, calls
+/// `OperationManager::suspendAcquisition`, or `CameraServices::suspendAcquisition` if it hosts modules.
 class LiveCameras {
 public:
-    /// Keeps cameras from acquiring as long as it lives, whoever wants them.
+    /// Keeps cameras from acquiring as long as this object exists, even if a window shows them or a recording
+    /// needs them.
     class Suspension {
     public:
         /// Camera 0 stands for all, those added later too.
@@ -64,14 +69,18 @@ public:
     bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet = false);
     /// Returns when no driver is asked for frames any more.
     void stop(const std::set<CameraKey>& cameras);
-    /// Events are served while some drivers start, and while one takes its time to stop.
+    /// Returns true while cameras are being started or stopped. Events may be processed in the meantime,
+    /// because some drivers process events while they start, and `Acquire::wait` does so while a driver is
+    /// slow to stop. Code that runs in such an event must not start cameras or a recording, but pass that to
+    /// `postponeAction`.
     bool isBusy() const { return m_stoppedDuringStart || m_isStopping; }
     /// Runs `action` once the cameras that are being started or stopped are done. Call it only while
     /// `isBusy`: otherwise the action waits for the next start or stop.
     void postponeAction(std::function<void()> action);
 
-    /// Has those cameras acquire that a window shows, but none in the review perspective, and those that are
-    /// being recorded.
+    /// Starts the cameras that should acquire, and stops the others. A camera should acquire if it is being
+    /// recorded or, unless the program is in the review perspective, if a window shows it. Postponed while
+    /// `isBusy`.
     void updateAcquisitions(bool quiet);
     /// Starts none from now on.
     void close() {

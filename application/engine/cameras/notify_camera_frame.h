@@ -4,12 +4,13 @@
 
 namespace Ostrel {
 
-/// Receives frames. Whoever delivers them keeps the bare pointer from `addFrameListener` until
-/// `removeFrameListener` has returned, and calls no receiver after that.
+/// Receives frames from a `FrameSource`. The source keeps a plain pointer to the receiver from
+/// `addFrameListener` until `removeFrameListener` has returned, and doesn't call the receiver after that.
 class NotifyCameraFrame {
 public:
-    /// Called on the thread of the acquisition, review or export; must be quick. False: not
-    /// now, offer it again. Live acquisition doesn't.
+    /// Called on the thread of the acquisition, review or export, so it must be quick. Returns false if the
+    /// receiver can't take the frame now. A review then offers the frame again until it is taken, and so does
+    /// an export with its last frame. Live acquisitions don't.
     virtual bool notifyFrame(CameraFrame::Handle frame) = 0;
     /// Whether it wants to have, before a live camera's next frame, the earlier ones that this needs.
     virtual bool wantsPrerollFrames() const { return false; }

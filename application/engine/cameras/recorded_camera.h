@@ -17,8 +17,10 @@ public:
     /// Name, data type before conversion, conversion and compression as they are now. In the main
     /// thread.
     virtual Lumetra::ExportFilter::CameraData description() const = 0;
-    /// A filter for the recording alone, set to images of this type: what the camera sends later may
-    /// look different, and so may its settings. Null when they aren't compressed.
+    /// Opens a compression filter for one recording, set to images of this type. The recording doesn't share
+    /// the camera's own filter. So its stream is compressed in the same way until the end, even if the
+    /// camera's settings or images change. Returns null if the images aren't compressed or the filter can't
+    /// be used.
     virtual std::unique_ptr<CompressionFilter> openCompressor(const Common::DataTypeHandle& type) const = 0;
 };
 

@@ -9,10 +9,14 @@
 
 namespace Ostrel {
 
-/// Copies one stream of the active recording, or a part of it, into an export format. One
-/// thread reads and converts, another writes and offers the written frames to receivers;
-/// between the two lies a queue of three frames. Owned by the operation manager and used in
-/// the main thread. The receivers' lock isn't held between two offers of the same frame.
+/// Exports one stream of the open recording, or a part of it, to a file format.
+///
+/// One thread reads and converts the frames. Another one writes them and then shows them to the receivers.
+/// The queue between these threads holds three frames. No lock is held while a receiver processes a frame, or
+/// between two offers of the same frame.
+///
+/// Owned by `ExportControl`. Constructed in the background, because this can wait for a drive, and used in
+/// the main thread.
 class Export : public QObject, public FrameSource {
     Q_OBJECT
 

@@ -15,8 +15,13 @@ namespace Ostrel {
 
 class OperationManager;
 
-/// The operation manager's part that exports recordings: all cameras of a request at once when the
-/// format can take them, else one after the other. The main thread's own.
+/// Exports recordings, as a part of the `OperationManager`. Main thread only.
+///
+/// If the format supports several cameras, all cameras of a request are exported at once, otherwise one after
+/// the other. At the end, a background thread waits until a slow drive has stored everything.
+///
+/// If an export hasn't ended `fileCloseTimeout` after it was canceled, it is abandoned. Its threads may still
+/// be using the format's filter, so the next export needs a new one.
 class ExportControl {
 public:
     explicit ExportControl(OperationManager& manager);

@@ -7,7 +7,8 @@
 
 namespace Ostrel {
 
-/// What the user asks to export. Made by the export pane, carried out by the operation manager.
+/// What the user wants to export. The export pane creates this from its controls and uses it to estimate the
+/// space that the export needs. `ExportControl` carries it out.
 struct ExportSettings {
     enum FileNameTimestamp : int { None = 0, Raw = 1, Automatic = 2, MillisecondsSinceStartOfDay = 3 };
 

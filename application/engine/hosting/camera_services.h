@@ -11,8 +11,11 @@ namespace Ostrel {
 /// Names a camera as long as the program runs; 0 names none.
 using CameraKey = std::uint64_t;
 
-/// What the hosts of modules ask of the cameras and operations above them. The managers
-/// install an implementation, tests one of their own; this base knows no camera.
+/// What the hosts of modules need from the cameras and from running operations. The classes in `hosting/`
+/// don't know the managers, so hosted modules reach the cameras through this interface.
+///
+/// `Application::createManagers` installs `CameraAccess`, and tests install their own implementation. This
+/// base class is used if none is installed, and knows no cameras.
 class CameraServices {
 public:
     virtual ~CameraServices() = default;
@@ -34,7 +37,8 @@ public:
     /// Whether the program shows live cameras, not recordings.
     virtual bool isLive();
 
-    /// As long as the answer lives, the camera doesn't acquire. Then it starts if it is wanted.
+    /// Keeps the camera from acquiring until the returned object is destroyed. Afterwards, the camera starts
+    /// again if a window shows it or a recording needs it.
     [[nodiscard]] virtual std::shared_ptr<void> suspendAcquisition(CameraKey camera);
 
     /// Whether memory use is below the recording settings' limit.

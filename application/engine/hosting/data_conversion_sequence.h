@@ -7,8 +7,11 @@
 
 namespace Bastra {
 
-/// Runs the steps of a conversion in order. Whoever converts frames makes one of its own:
-/// it is used by one thread at a time.
+/// Runs the steps of a conversion in order. A converted frame lists the steps that were applied to it.
+///
+/// Each user of converted frames, such as a window, a recording or an export, creates its own object from the
+/// camera's steps, because only one thread at a time may use it. `CameraConversion` is the usual way to do
+/// that.
 class DataConversionWrapper::Sequence : public Object {
 public:
     /// A step whose filter can't be loaded is left out, with a warning in the log.

@@ -6,11 +6,12 @@
 
 namespace Ostrel {
 
-/// Tells the user of the exception being handled, which a module has let out.
+/// Shows the user the exception that is being handled, as an error of `module`.
 void reportModuleException(const QString& module);
 
-/// Runs a call into a module where nothing may be thrown. What the module throws all the same
-/// is told to the user, and the answer is a null one.
+/// Calls a function of a module that shouldn't throw. If it throws anyway, the user sees an error message,
+/// and the result is 0, null or empty. The program uses this for every call into a module whose exceptions
+/// aren't caught elsewhere, so that a faulty module can't end it.
 template <typename Call>
 auto callModule(const QString& module, const Call& call) -> std::invoke_result_t<Call> {
     try {

@@ -3,12 +3,14 @@
 #include <QFileInfoList>
 #include <QString>
 
+// Settings, device descriptions and recordings store the names of modules as "ccdata.dll". Only this header
+// turns these names into files such as "ccdata.so", lists the modules in a folder, and loads them.
+
 namespace Ostrel {
 
-/// The module that settings, device descriptions and recordings name "ccdata.dll" is the file
-/// "ccdata.so" here: found by its stem, exactly first, then ignoring case, and with or
-/// without its suffix; empty when there is none. Another suffix (".inf") finds what lies
-/// beside the module.
+/// Returns the path of the module that is stored as `name`, or an empty string if there is none. The name may
+/// lack its suffix. An exact match is preferred over one that differs in case. With another `suffix`, such as
+/// ".inf", returns the path of a file that accompanies the module.
 QString findModule(const QString& folder, const QString& name, const QString& suffix = ".so");
 /// Whether the name is a plain file name, the only kind that finds anything.
 bool isModuleName(const QString& name);

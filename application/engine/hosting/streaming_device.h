@@ -27,14 +27,19 @@ public:
     using GeneralException::GeneralException;
 };
 
-/// One camera's driver: its module, the open device with format and configuration, and the
-/// frames it delivers. Made, configured, armed and destroyed by the thread that owns the
-/// camera; `recordFrame` runs on the camera's acquisition thread. Drivers that throw are put up
-/// with: the call has failed then, and the text reaches the user.
+/// One camera's driver: its module, the open device with its format and configuration, and the frames that it
+/// delivers. The thread that owns the camera creates, configures, arms and destroys the device. `recordFrame`
+/// runs on the camera's acquisition thread.
+///
+/// Frames that the driver creates itself (`sdRecordFrameEx`) are passed on as they are. Other drivers fill
+/// buffers in turn, and each image is copied out of them.
+///
+/// If a driver throws an exception, the call counts as failed and the user reads the exception's text. A
+/// driver that doesn't return in time after it was told to stop is considered hung, see `isHung`.
 class StreamingDevice {
 public:
     using Arguments = std::array<DeviceDriver::Argument, 8>;
-    /// How long the driver may take to return once it is told to stop.
+    /// How long the driver may take to return from `recordFrame` after it was told to stop.
     static constexpr std::chrono::seconds stopTimeout{10};
 
     /// Raises when the module can't be found or the device not opened: `DeviceNotCreated` for a new
@@ -84,8 +89,9 @@ public:
     bool hasReportedError() const { return m_hasReportedError; }
     void clearReportedError() { m_hasReportedError = false; }
 
-    /// It was told to stop, again and again, and hasn't returned. Nothing is asked of it any more, and its
-    /// device must outlive the thread that is in there. From any thread.
+    /// Returns true if the driver was told to stop repeatedly and hasn't returned within `stopTimeout`. The
+    /// driver isn't called for this device any more. The thread inside the driver is never joined, so this
+    /// object must exist as long as that thread. Thread-safe.
     bool isHung();
 
     /// From any thread; see `DeviceDriver::Notification`.

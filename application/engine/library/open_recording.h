@@ -8,8 +8,8 @@
 
 namespace Ostrel {
 
-/// The one recording that is open for review: its streams are the review cameras, and its file keeps
-/// the event markers and the streams' conversions. The main thread's own.
+/// The recording that is open for review. Its streams become the review cameras of the `CameraManager`, and
+/// its file stores the event markers and the streams' conversions. Main thread only.
 class OpenRecording {
 public:
     /// The program ends: what the user has changed gets a moment to reach the drive.

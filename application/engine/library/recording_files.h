@@ -6,8 +6,9 @@
 
 namespace Ostrel {
 
-// Recordings on the disk. One lies in a review directory itself, or below it in folders of its own:
-// <review directory>/<recording>/<format>/<file>. What can't be done is told to the user.
+// Finds, renames and deletes the files of recordings. A file is either directly in a review directory or in
+// folders of its own: <review directory>/<recording>/<format>/<file>. If something fails, the user sees a
+// message.
 
 /// The recordings in a review directory that the reader can open, by name. Folders that hold
 /// several files are no recordings.

@@ -15,8 +15,12 @@ namespace Ostrel {
 
 class FileSink;
 
-/// Looks for recordings on drives that may be slow or gone: what they tell late is listed then. What changes
-/// recordings' files goes this way, too, as searches wait for it. The main thread's own.
+/// Searches the review directories for recordings in the background, because their drives may be slow or
+/// disconnected. Recordings that are found late are reported by a callback, so that they can still be listed.
+/// Main thread only.
+///
+/// Code that renames or deletes the files of recordings must use `changeFiles`, because searches wait for
+/// these changes.
 class RecordingSearch {
 public:
     using Recordings = std::vector<boost::shared_ptr<RecordingInfo>>;

@@ -17,9 +17,14 @@ namespace Ostrel {
 class MemoryFileSink;
 class RecordingSearch;
 
-/// The registry of all recordings that can be reviewed: it finds them in the review directories,
-/// and opens, renames and deletes them. Owned by the application. Used in the main thread,
-/// except for what may be asked from any.
+/// Lists all recordings that can be reviewed: those in the review directories and the one in memory. Also
+/// opens, renames and deletes them. A recording is listed as soon as it has finished.
+///
+/// One recording at a time is open, see `OpenRecording`. Callers don't have to check what is running before
+/// they open, rename or delete a recording: a running review is stopped first, and while a recording or an
+/// export needs the files, the call is rejected with a message.
+///
+/// Owned by the application. Main thread only, except for the functions that any thread may call.
 class RecordingsManager : public QObject {
     Q_OBJECT
 
@@ -61,8 +66,8 @@ public:
     RecordingKey nextRecording(const RecordingKey& key) const;
     RecordingKey previousRecording(const RecordingKey& key) const;
 
-    // What is open. A review that runs is stopped first; during an export all of this is refused,
-    // with a message, and answered with false.
+    // Opening and closing. A running review is stopped first. During a recording or an export, these
+    // functions show a message and return false.
 
     /// Makes it the active one, anew if it is that already, unless something runs.
     bool openRecording(const RecordingKey& key);

@@ -7,7 +7,7 @@
 
 namespace Ostrel {
 
-/// The folders that are searched for recordings, as the settings name them.
+/// The review directories: the folders that are searched for recordings, according to the settings.
 class ReviewFolders {
 public:
     struct Changes {

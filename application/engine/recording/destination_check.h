@@ -5,8 +5,11 @@
 #include <future>
 #include <string>
 
-/// Whether recordings can be written to a folder, which is made when it is missing. A sleeping disk takes its
-/// time to tell, a network drive that is gone never answers. From any thread.
+/// Checks whether recordings can be written to a folder, which is created if it is missing. Thread-safe.
+///
+/// Recordings are written only to folders that have passed this check. It runs in the background, because a
+/// sleeping disk takes several seconds to respond, and a network drive that is gone never does. The check
+/// fails if a drive is missing that was mounted the last time, see `driveProblem`.
 namespace Ostrel::DestinationCheck {
 
 struct Result {
@@ -26,9 +29,10 @@ std::string problem(const PendingResult& result, const QString& folder);
 /// For a thread that may wait.
 std::string run(const QString& folder, const QString& format);
 
-/// What is wrong when the drive isn't there on which the folder was the last time; empty: nothing. The drive
-/// may have left its mount folder behind: what is written there goes to the system's drive. For a thread that
-/// may wait.
+/// Returns an error message if the folder was on another drive the last time and that drive isn't mounted;
+/// otherwise an empty string. An unmounted drive may leave its empty mount folder behind, and recordings
+/// written there would fill the system's drive. May wait for a drive, so it must not be called on the main
+/// thread.
 std::string driveProblem(const QString& folder);
 /// The user has chosen the folder, on whatever drive it is now.
 void acceptDrive(const QString& folder);

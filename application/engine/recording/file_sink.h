@@ -13,13 +13,15 @@
 
 namespace Ostrel {
 
-/// One recording format in one use. As a recorder it names and writes the files of one recording,
-/// whose `Record` owns it; as a reader it reads recorded ones, for the recordings' registry. The
-/// operation manager has one of each chosen format for its settings.
+/// One use of a recording format. A `FileSink` either names and writes the files of one recording, or reads
+/// recorded files. While writing, each camera has a `RecordedStream` that prepares its frames for the format.
 ///
-/// It has no lock. `start`, `stop` and `rename` run in the main thread, or where a `Record`
-/// calls them; `writeFrame` on the one thread of that `Record`, never beside them. Reading is
-/// for the main thread and those of a review or an export at once.
+/// A `Record` owns the sink that it writes to. The `RecordingsManager` keeps those that read recordings, and
+/// `RecordFormats` keeps one of each chosen format for its settings.
+///
+/// There is no lock. `writeFrame` is called only on the `Record`'s thread, and never at the same time as
+/// `start`, `stop` or `rename`. The main thread and the threads of reviews and exports may read at the same
+/// time.
 class FileSink : public QObject {
     Q_OBJECT
 
@@ -55,9 +57,9 @@ public:
 
     // Recording
 
-    /// Tries on another thread what the format does with the cameras' images: the files of a conversion may
-    /// lie on a drive that sleeps. The answer raises what can't be done. For whoever calls `start`, as the
-    /// first image that fails ends the recording.
+    /// Converts a test image of each camera as the format needs it. This runs in the background, because
+    /// conversions may read files from a sleeping drive. Getting the result throws if a conversion fails.
+    /// Call this before `start`, because a recording ends with the first image that can't be converted.
     std::shared_future<void> tryConversions(const CameraDescriptions& cameras) const;
     /// Begins the recording in a folder of its own, which it returns. Raises when it can't. Only the
     /// native format compresses.
@@ -112,8 +114,9 @@ public:
     virtual bool eventMarkers(Lumetra::ExportFilter::EventMarkers& markers);
 
 signals:
-    /// So many frames of the camera are written, or held in memory. Emitted on the thread that
-    /// writes, or on the acquisition's.
+    /// Reports how many frames of the camera are written or held in memory. Emitted on the thread that
+    /// writes. For a recording in memory, emitted on the acquisition thread while the `FrameRelay` holds its
+    /// lock, so a directly connected slot must not wait for the main thread.
     void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
     /// The camera's images don't fit what is being written any more, or fit again. Emitted on the thread
     /// that writes.

@@ -10,12 +10,12 @@
 
 namespace Ostrel {
 
-/// Brings one live camera's frames to the `Record`s of a recording, also when the camera's
-/// acquisition is made anew. Each receiver first gets the earlier frames that its first one needs, together
-/// with that.
+/// Passes one live camera's frames on to the `Record`s of a recording, even if the camera's acquisition is
+/// replaced during the recording. Each receiver gets its first frame together with the earlier frames that
+/// are needed to decode it.
 ///
-/// Used in the main thread, frames come on the acquisition's. Its lock is held while the receivers
-/// are at work: a `Record` only queues a frame.
+/// Main thread only, except for `notifyFrame`, which the acquisition thread calls. The lock is held while the
+/// receivers are called. That is quick, because a `Record` only adds the frame to its queue.
 class FrameRelay final : public FrameSource, public NotifyCameraFrame {
 public:
     ~FrameRelay() override { setSource(nullptr); }

@@ -12,21 +12,23 @@
 
 namespace Ostrel {
 
-/// One running recording of a set of cameras into one format. It receives their frames on the
-/// acquisition threads and writes them on one of its own; between the two lies a queue that
-/// grows while the disk is slow, up to the memory limit; it may always hold 1 % of the memory.
-/// In memory mode the queue is the store of the latest frames, which is written out, or kept
-/// for review, when the recording stops.
+/// Records a set of cameras in one format. Frames arrive on the acquisition threads, and a thread of this
+/// object writes them.
 ///
-/// Owned by the operation manager, and by the `MemoryFileSink` through which a kept one is
-/// read. Used in the main thread, except where another is named. Its lock guards queue, store
-/// and counts, and is never held while a file is written or a receiver removed.
+/// Between these threads is a `RecordQueue`. It grows while the drive is slow, until the memory limit is
+/// reached, but may always use 1% of the computer's memory. In memory mode, it keeps the latest frames
+/// instead. When the recording stops, they are written to the drive or kept for review.
+///
+/// Owned by `RecordingControl`, then by the `RecordingFinisher`. A recording that stays in memory is owned by
+/// the `MemoryFileSink` that reads it. Main thread only, unless a function says otherwise. A lock protects
+/// what the threads share. It is never held while writing to a file or removing a receiver.
 class Record : public QObject, public NotifyCameraFrame {
     Q_OBJECT
 
 public:
-    /// Takes the Record settings as they are now, for its whole life, and starts the sink unless
-    /// in memory mode. Raises what the sink raises.
+    /// The current settings decide whether this is a recording in memory. The memory limits, and what happens
+    /// to a recording in memory when it stops, may still be changed later. Starts `sink`, unless in memory
+    /// mode, and propagates its exceptions.
     Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
            Common::Timestamp startTime);
     /// Closes, when nobody has.

@@ -15,8 +15,9 @@
 
 namespace Ostrel {
 
-/// A format of a recording that is to begin. The drives that it needs have been asked whether they are awake:
-/// that of its folder, and those with files of the cameras' conversions. None in memory.
+/// A format for a recording that is about to start, with pending checks whether the drives it needs respond:
+/// the drive of its folder, and those with files for the cameras' conversions. A recording in memory needs no
+/// checks.
 struct RecordDestination {
     boost::shared_ptr<FileSink> format;
     DestinationCheck::PendingResult folderCheck;
@@ -30,7 +31,8 @@ using RecordDestinations = std::vector<RecordDestination>;
 bool waitForChecks(const RecordDestinations& destinations, std::chrono::seconds timeout = {});
 bool isOneFull(const RecordDestinations& destinations);
 
-/// The chosen recording formats. Those that can be used are open for their settings; they record nothing.
+/// The recording formats that the user has chosen. Those that can be used stay open, so that their settings
+/// can be shown and changed. Recordings are written by other `FileSink`s.
 class RecordFormats {
 public:
     /// Opens them. False: these had been chosen before.
@@ -39,6 +41,7 @@ public:
     const QVector<boost::shared_ptr<FileSink>>& open() const { return m_open; }
     void close() { m_open.clear(); }
 
+    /// Starts checking whether the drives respond that a recording of these cameras would need.
     RecordDestinations startDestinationChecks(const std::map<CameraKey, CameraHandle>& cameras) const;
 
 private:

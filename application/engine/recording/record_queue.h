@@ -9,12 +9,15 @@
 
 namespace Ostrel {
 
-/// The frames of a recording on their way to the drive, or the store of the latest ones when it
-/// runs in memory. It decides which frames are taken: by the memory, by pauses, and by what can be
-/// shown later. What the first frame behind a pause, or the first one of a store, needs of those
-/// before it comes along as `CameraFrame::Preroll`.
+/// The frames of a recording that are waiting to be written or, for a recording in memory, its latest frames
+/// (a "store").
 ///
-/// It has no lock. What leaves it goes to the caller, who releases it without his.
+/// This class decides which frames are taken, depending on free memory, on pauses, and on whether a frame can
+/// be decoded later. After a pause, and at the beginning of a store, it also keeps the earlier frames that
+/// are needed to decode the first one. They are marked as `CameraFrame::Preroll`.
+///
+/// There is no lock. Frames that leave the queue are returned, so that the caller can release them after
+/// unlocking its own mutex.
 class RecordQueue {
 public:
     using Frames = PrerollFrames::Frames;

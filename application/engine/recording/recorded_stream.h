@@ -10,8 +10,13 @@
 
 namespace Ostrel {
 
-/// One camera's way into the files of a recording: its frames are decoded and converted as the format wants
-/// them, left out while they don't fit what is there, and compressed. It has no lock.
+/// Prepares one camera's frames for the files of a recording. There is no lock.
+///
+/// Most formats get pictures: frames are decoded and, if the user has chosen that, converted. The native
+/// format gets the frames as they came from the camera. If the camera has a compression filter, they are
+/// compressed by a filter of the recording's own, see `RecordedCamera::openCompressor`.
+///
+/// In formats whose files hold images of a single size and pixel format, other images are left out.
 class RecordedStream {
 public:
     /// What a format wants.

@@ -517,8 +517,9 @@ QString RecordingControl::backlogReason() const {
         .arg(cameras);
 }
 
-/// One that can't begin costs the others nothing. One that has begun ends all: what it lacks may be
-/// what the user relies on.
+/// If a format fails with its first frame, the other formats keep recording. If it fails later, the whole
+/// recording ends, because the user may be relying on that format. This is also how a full drive ends a
+/// recording: the format throws when a frame no longer fits.
 void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
     // It may have refused its first frame.
     switchIfNextHasBegun();

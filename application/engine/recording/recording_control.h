@@ -19,13 +19,17 @@ namespace Ostrel {
 class LiveCameras;
 class OperationManager;
 
-/// The operation manager's part that records: while a recording runs, a `Record` with a recorder of
-/// its own for each chosen format. The main thread's own.
+/// Starts and ends recordings, as a part of the `OperationManager`. Main thread only.
 ///
-/// A recording ends so: `stop` gives its `Record`s to the `RecordingFinisher`, from which they come back for
-/// the registry. With automatic restart `createNextRecording` gives the cameras to the next recording. That
-/// is the running one from its first frame on, which may come hours later, as some cameras wait for a
-/// trigger. When a drive has failed, the next one begins as soon as it is back.
+/// A recording has a `Record` for each chosen format, each with a `FileSink` of its own. `stop` hands them to
+/// the `RecordingFinisher`. Once all frames are written, it returns them, and the recording is added to the
+/// list of recordings.
+///
+/// With automatic restart, `createNextRecording` prepares the next recording and gives it all further frames.
+/// No frame is lost between the two. The next recording becomes the running one when its first frame arrives,
+/// which can take hours if the cameras wait for a trigger. Until then, "Stop" and new events apply to the
+/// previous recording. That one is then finished in the background. If a recording has ended because its
+/// drive failed, the next one starts as soon as the drive is back.
 class RecordingControl {
 public:
     RecordingControl(OperationManager& manager, LiveCameras& live);

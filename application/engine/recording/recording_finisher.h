@@ -13,10 +13,12 @@
 
 namespace Ostrel {
 
-/// The recordings that have ended, until all their frames are written. The main thread's own.
+/// Finishes writing recordings that have been stopped. Main thread only.
 ///
-/// It gets the `Record`s of each when they are stopped, and gives them back closed. Those that the user has
-/// given up, and whose drives don't answer, stay here: one that finishes after all comes back alone.
+/// A recording's `Record`s are handed over when it stops and returned, closed, once all their frames are on
+/// the drive. If the user aborts and a drive still doesn't respond after a few seconds, its `Record` is
+/// abandoned: the thread that waits for the drive isn't joined and keeps everything it uses. If the drive
+/// recovers later, that `Record` is returned on its own.
 class RecordingFinisher {
 public:
     /// The last one of a chain comes back behind all others.

@@ -6,8 +6,9 @@
 
 namespace Ostrel {
 
-/// Where the files of one recording in one format lie, `<destination>/<recording>/<format>`, and
-/// what they are called. The formats of one recording share the folder that bears its name.
+/// Creates and names the folder for one recording in one format, `<destination>/<recording>/<format>`. The
+/// recording is named after its start time, as in "Recording_2024-05-01_13_45_10", until the user gives it
+/// another name. Its formats share the folder `<recording>`, unless they have different destinations.
 class RecordingFolder {
 public:
     RecordingFolder(const QString& destination, const QString& format);

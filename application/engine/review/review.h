@@ -11,8 +11,11 @@
 
 namespace Ostrel {
 
-/// Plays one stream of the recording under review on a thread of its own, as long as somebody
-/// watches. Lives in the main thread.
+/// Plays one stream of the open recording, as long as it has receivers. Lives in the main thread.
+///
+/// A thread of its own reads the frames and delivers each of them when the `ReviewManager` says so. While a
+/// frame is shown, it already reads the next one. A frame that a receiver rejects is offered again until it
+/// is taken.
 class Review : public QObject, public FrameSource {
     Q_OBJECT
 

@@ -10,8 +10,8 @@ namespace Ostrel {
 
 class OperationManager;
 
-/// The operation manager's part that plays the active recording, each camera by itself and all by
-/// one clock. The main thread's own.
+/// Starts and ends the review of the open recording, as a part of the `OperationManager`. Each stream is
+/// played by a `Review`, and one `ReviewManager` keeps them in step. Main thread only.
 class ReviewControl {
 public:
     explicit ReviewControl(OperationManager& manager);

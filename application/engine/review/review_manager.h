@@ -13,10 +13,13 @@
 
 namespace Ostrel {
 
-/// The clock of one review. It tells each `Review` when to show its next frame: in the order in which
-/// they were recorded, or by the wall clock. So each camera shows the picture of the same moment, however
-/// slow it is. In a loop the clock starts them all anew.
-/// Lives in the main thread, asked from the reviews' threads as well.
+/// The clock of a review. It alone decides when each `Review` shows its next frame: in the order in which all
+/// frames were recorded, or in real time. So all cameras show the same moment, even if one of them is slow.
+///
+/// When the user moves the time line, or a loop starts again, the clock sends all streams to the new time. It
+/// reports the current time of the review, and `ReviewTimeLine` connects it to the time line and the windows.
+///
+/// Lives in the main thread. The threads of the reviews call it, too.
 class ReviewManager : public QObject {
     Q_OBJECT
 
@@ -78,7 +81,8 @@ public:
 signals:
     /// All cameras have come so far. Emitted in the main thread, at most once in a pass of its events.
     void sigReviewTimeChanged(Common::Timestamp time);
-    /// Has the main thread tell it.
+    /// Makes the main thread emit `sigReviewTimeChanged`. Emitted while `m_mutex` is locked, which is safe
+    /// because its only connection is queued.
     void sigReviewTimeNew(QPrivateSignal);
 
 private:
