@@ -40,8 +40,8 @@ public:
 
     // Life
 
-    /// In the order in which the start-up makes them: those of the windows itself, the others by
-    /// `createManagers`. `close` releases them in the reverse order.
+    /// In the order in which they are created: the window manager by the program's startup code, the others
+    /// by `createManagers`. `close` destroys them in the reverse order.
     struct Managers {
         boost::shared_ptr<WindowManager> window;
         boost::shared_ptr<CameraManager> camera;
@@ -50,26 +50,27 @@ public:
     };
     Managers& managers();
     void createManagers();
-    // Null before they are made and after `close`.
+    // Null before the manager is created and after `close`.
     CameraManager* cameraManager() const;
     OperationManager* operationManager() const;
     WindowManager* windowManager() const;
     RecordingsManager* recordingsManager() const;
     boost::shared_ptr<ExportFilterManager> exportFilterManager();
 
-    /// The program's log file, with this object as listener, becomes the log of the process.
+    /// Starts the program's log file and makes it the log of the process. This object becomes the log's
+    /// listener.
     void startLog();
-    /// Ends the start-up: from now on changes are stored and announced.
+    /// Ends the startup. From now on, changes to cameras and recordings are stored and reported by signals.
     void setInitialized();
-    /// From any thread.
+    /// Thread-safe.
     bool isInitialized() const;
     void showSplashMessage(const QString& text, int minimumSeconds);
-    /// Waits until all recorded frames are written, then releases the managers.
+    /// Waits until all recorded frames are written, then destroys the managers.
     void close();
-    /// For a worker's loop that has nothing to wait for. From any thread.
+    /// For a worker thread's loop that has nothing to wait for. Thread-safe.
     static void yieldCurrentThread();
 
-    // Settings: see settings.h. From any thread; changed in the main thread only.
+    // Settings: see settings.h. Any thread may read them; only the main thread may change them.
 
     struct Settings;
     struct RecordSettings;
@@ -80,10 +81,10 @@ public:
     RecordSettings recordSettings() const;
     ReviewSettings reviewSettings() const;
     ExportSettings exportSettings() const;
-    /// Stored and announced when something is different.
+    /// Replaces the settings. If any of them has changed, stores them and emits `sigSettingsChanged`.
     void setSettings(const Settings& settings);
     void setRecordSettings(const RecordSettings& settings);
-    /// The native format alone.
+    /// Makes the native format the only recording format.
     void setDefaultRecordFormat();
     void restoreDefaultSettings();
 
@@ -92,12 +93,13 @@ public:
     Perspective perspective() const;
     bool isRecordPerspective() const { return perspective() == RecordPerspective; }
     bool isReviewPerspective() const { return perspective() == ReviewPerspective; }
-    /// Stays as it is when the user wants to keep the recording in memory.
+    /// Switching to the live cameras closes the recording in memory. If that isn't possible or the user
+    /// chooses to keep the recording, the perspective doesn't change.
     void setPerspective(Perspective perspective, bool autoChanged);
 
-    // Times as the user wants to read them: the settings' clock and number of digits.
+    // Times as text or fields, according to the user's settings for the time format and the number of digits.
 
-    /// "N/A" for no time.
+    /// Returns "N/A" if `timestamp` is 0.
     static QString timestampToString(const Common::Timestamp& timestamp);
     static QString timestampToString(const Common::Timestamp& timestamp, const Settings& settings);
     static Common::DateTime timestampFields(const Common::Timestamp& timestamp);
@@ -117,20 +119,23 @@ public:
     };
     enum ModuleType : int { FileFilter = 0, DeviceDriver = 1, ConversionFilter = 2, CompressionFilter = 3 };
 
-    /// The user's folders (`Config`, `Export`, `Log`) are made when they are missing.
+    /// Returns the path of a folder. The user's folders (`Config`, `Export` and `Log`) are created if they
+    /// are missing.
     static QString directory(Directory kind);
     static QString userProductFolder();
     static QString moduleFolder(ModuleType type);
-    /// The file of the module that settings and recordings know under this name. When there is
-    /// none the user is asked for it, or, without `ask`, the answer is where it should lie.
-    /// Empty when the user doesn't find it either, and for what isn't a plain file name.
+    /// Returns the file of the module that settings and recordings store as `module`. If the file is missing,
+    /// the user is asked to find it if `ask` is true; otherwise the path where it should be is returned.
+    /// Returns an empty string if the user doesn't find it either, or if `module` isn't a plain file name.
     static QString modulePath(ModuleType type, const QString& module, bool ask);
-    /// Names to store with the labels that users see. A module that can't tell its label is left out.
+    /// Returns the names to store and the labels that users see. Modules whose label can't be read are
+    /// missing from the list.
     QList<QPair<QString, QString>> modules(ModuleType type) const;
-    /// A driver's name and the models of camera that it works with, from the description beside it.
+    /// Returns the driver's name from the description file next to its module.
     static QString driverName(const QString& module);
+    /// Returns the camera models that the driver supports, from the same description file.
     static QStringList driverModels(const QString& module);
-    /// Shows the driver's notes in the desktop's viewer, or warns that there are none.
+    /// Opens the driver's notes in the desktop's viewer, or shows a warning if there are none.
     static bool openDriverNotes(const QString& module);
     static QString configurationFilePath();
     static QString logFilePath();
@@ -141,26 +146,28 @@ public:
 
     enum class Status : int { Information = 0, Warning = 1, Error = 2 };
 
-    // From any thread.
+    // These functions are thread-safe.
+
     /// Shows a message in the windows. Unlike `showMessage` (`status_messages.h`), it writes nothing to the
     /// log. `topic` is what the message is about. The most serious message since `clearStatus` is the status.
     void logMessage(Status status, const QString& text, quint64 topic = 0);
     void clearStatus();
-    /// The text may be null.
+    /// Returns the most serious status since `clearStatus`, and its message in `text`, which may be null.
     Status status(QString* text) const;
-    /// The same for export filters, with a record in the log.
+    /// Shows a message from an export filter in the windows, and writes it to the log.
     void reportMessage(const int& severity, QString text, QString title) override;
-    /// The last error that came so on this thread; empty when there was none since the last call.
+    /// Returns the last error that `reportMessage` received on this thread, or an empty string if there was
+    /// none since the last call.
     static QString takeReportedError();
     std::uint64_t currentTime() override;
-    /// The log's listener.
+    /// Called by the log for each new entry.
     void onLogItem(const Common::Log::Item& item);
 
 signals:
     void sigPerspectiveChanged(bool autoChanged);
     void sigStateChanged();
     void sigSettingsChanged();
-    /// Several threads may change the status at once: `status` tells which one holds.
+    /// Several threads may change the status at the same time, so use `status` to get the current one.
     void sigAppStatusChanged(Ostrel::Application::Status status, QString text);
     void sigMessageLogged(Ostrel::Application::Status status, QString text, quint64 topic = 0);
     void sigMessagesDismissed(quint64 topic);
@@ -171,7 +178,7 @@ private:
     std::unique_ptr<Impl> m_impl;
 };
 
-/// Empty before start-up and after shut-down.
+/// Null before startup and after shutdown.
 extern boost::shared_ptr<Application> theApplication;
 
 } // namespace Ostrel

@@ -11,7 +11,7 @@ namespace Ostrel {
 
 namespace {
 
-/// The values of a key in the description beside a driver, in the file's order.
+/// Returns the values of `key` in the description file next to a driver, in the order of the file.
 QStringList descriptionValues(const QString& module, const QString& key) {
     QStringList values;
     const QString path = findModule(Application::moduleFolder(Application::DeviceDriver), module, ".inf");
@@ -36,7 +36,8 @@ QString madeUserFolder(const QString& name) {
 
 QString Application::directory(Directory kind) {
     switch (kind) {
-    // Made once: everybody asks for them, and later the drive of the home folder may be gone.
+    // Each folder is created only once: this function is called often, and later the drive with the home
+    // folder may be unreachable.
     case Config: {
         static const QString folder = madeUserFolder("Config");
         return folder;

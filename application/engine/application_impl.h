@@ -9,10 +9,11 @@
 
 namespace Ostrel {
 
-/// The application object's insides, for its own sources only. Without a lock beside it a
-/// field belongs to the main thread.
+/// Private members of the application object, for its own source files only. Fields that are neither atomic
+/// nor protected by a mutex are used on the main thread only.
 struct Application::Impl {
-    /// First, for the others store something until they are gone.
+    /// Declared first and so destroyed last, because the other members store settings until they are
+    /// destroyed.
     struct StoreAtTheEnd {
         ~StoreAtTheEnd() { ConfigurationFile::waitUntilStored(); }
     } storeAtTheEnd;
@@ -21,25 +22,26 @@ struct Application::Impl {
     boost::shared_ptr<Common::Log> log;
 
     std::mutex statusMutex;
-    // Guarded by `statusMutex`.
+    // Protected by `statusMutex`
     Status status = Status::Information;
     QString statusText;
 
-    /// The settings, read from the file at the first call; with `settingsMutex` held.
+    /// Returns the settings. The first call reads them from the file. Called with `settingsMutex` locked.
     Settings& loadedSettings();
-    /// Replaces and saves them; false when nothing is different.
+    /// Replaces and saves the settings. Returns false if nothing has changed.
     bool replaceSettings(const Settings& settings);
 
     std::mutex settingsMutex;
-    // Guarded by `settingsMutex`.
+    // Protected by `settingsMutex`
     Settings loadedRecord;
     bool settingsLoaded = false;
 
     boost::shared_ptr<ExportFilterManager> exportFilterManager;
-    /// Listed once.
+    /// The available file formats; empty until they are first needed.
     std::optional<QList<QPair<QString, QString>>> fileFilters;
 
-    /// Last, for they use all the others until they are gone.
+    /// Declared last and so destroyed first, because the managers use all other members until they are
+    /// destroyed.
     Managers managers;
 };
 

@@ -25,7 +25,7 @@ void Application::close() {
     managers.operation.reset();
     managers.camera.reset();
     managers.window.reset();
-    // While the user can still be told when that fails.
+    // Wait now, while the user can still be shown an error if saving fails.
     ConfigurationFile::waitUntilStored();
 }
 

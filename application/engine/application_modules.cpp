@@ -11,7 +11,7 @@ namespace Ostrel {
 
 namespace {
 
-/// As the user sees the module.
+/// Returns the module's name as users see it.
 QString moduleLabel(Application::ModuleType type, const QString& module) {
     switch (type) {
     case Application::DeviceDriver:
@@ -34,7 +34,7 @@ QList<QPair<QString, QString>> Application::modules(ModuleType type) const {
         try {
             modules.append({name, moduleLabel(type, name)});
         } catch (const Common::GeneralException&) {
-            // Logged where it was raised.
+            // The error was logged where it was thrown.
         }
     }
     if (type == FileFilter)

@@ -11,7 +11,7 @@ QString Application::timestampToString(const Common::Timestamp& timestamp) {
 QString Application::timestampToString(const Common::Timestamp& timestamp, const Settings& settings) {
     if (timestamp == Common::Timestamp())
         return "N/A";
-    // A Julian date tells the time of day in its decimals, and so may have more of them.
+    // A Julian date has the time of day in its decimals, so it may have more of them.
     const int maxDigits = settings.TimeStringFormat == Settings::JulianDate ? 10 : 6;
     const auto digits = static_cast<unsigned>(std::clamp(settings.TimestampPrecision, 0, maxDigits));
     switch (settings.TimeStringFormat) {

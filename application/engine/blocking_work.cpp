@@ -10,7 +10,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// Most drives answer before a picture could be late.
+/// How long to wait without processing events. Most drives respond within this time, and no live picture is
+/// late because of it.
 constexpr auto untilPicturesGoOn = 20ms;
 constexpr auto untilShown = 500ms;
 constexpr auto betweenEvents = 5ms;
@@ -32,7 +33,8 @@ bool BlockingWork::processEventsUntilDone(const QString& what,
             progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Cancel");
             progress->update(what + " ...", 0, 0);
         }
-        // Until the window is there, a second click would do the same once more.
+        // Ignore user input until the window is shown. Otherwise, a second click could start the same work
+        // again.
         QCoreApplication::processEvents(!what.isEmpty() && !progress ? QEventLoop::ExcludeUserInputEvents
                                                                      : QEventLoop::AllEvents);
         if (progress && progress->isCanceled())

@@ -9,10 +9,10 @@
 #include <functional>
 #include <optional>
 
-// The main thread must not wait for a drive: a sleeping disk can take ten seconds to respond, and a network
-// drive that is gone never does. So all work that accesses a drive runs on a background thread that is never
-// joined. Such a thread must own everything it uses: capture copies and shared pointers, never `this` or
-// references.
+// The main thread must not wait for a drive: a sleeping disk can take ten seconds to respond, and a
+// disconnected network drive never does. So all work that accesses a drive runs on a background thread that
+// is never joined. Such a thread must own everything it uses: capture copies and shared pointers, never
+// `this` or references.
 //
 //   situation                                         use
 //   the user has clicked and needs the result         runWithProgress

@@ -27,7 +27,7 @@ namespace {
 
 using Values = ConfigurationFile::Values;
 
-/// Calls `visit` with the place of each value below the key, and goes on where it returns.
+/// Calls `visit` with an iterator to each value below `key`. `visit` returns the iterator to continue with.
 template <typename Map, typename Visit>
 void visitBelow(Map& values, const QString& key, const Visit& visit) {
     const QString start = key + '/';
@@ -52,7 +52,8 @@ Values read(const QString& path) {
     return values;
 }
 
-/// Each store makes a new file. None: there is none that can be read.
+/// Identifies the file by its inode, size and modification time, because each save creates a new file. Empty
+/// if there is no file that can be read.
 using Version = std::optional<std::tuple<ino_t, off_t, time_t, long>>;
 
 Version versionOf(const QString& path) {
@@ -63,7 +64,8 @@ Version versionOf(const QString& path) {
     return std::tuple(status.st_ino, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
 }
 
-/// One that can't be read may hold what nobody here knows of.
+/// Renames a settings file that exists but can't be read, so that its settings aren't lost when the file is
+/// replaced.
 void keepUnreadable(const QString& path) {
     if (!QFileInfo(path).isFile() || ::access(QFile::encodeName(path), R_OK) == 0)
         return;
@@ -74,12 +76,13 @@ void keepUnreadable(const QString& path) {
                                               "\".");
 }
 
-/// Of a full drive Qt notices no more than that it takes nothing at all.
+/// Returns true if the file contains this number of values and ends with a complete line. Qt doesn't report a
+/// full drive as an error if at least a part of the file could be written.
 bool hasAll(const QString& path, int values) {
     QFile file(path);
     if (!file.open(QFile::ReadOnly))
         return false;
-    // A value has a line of its own, among those of the groups' names.
+    // Each value is on a line of its own. The other lines are empty or contain a group's name.
     int count = 0;
     QByteArray line = "\n";
     while (!file.atEnd()) {
@@ -89,21 +92,23 @@ bool hasAll(const QString& path, int values) {
     return line.endsWith('\n') && count == values;
 }
 
-/// Whoever reads the file, after a power cut too, finds the old one or the new one. None: it has failed.
+/// Replaces the settings file. Readers always find either the old file or the complete new one, even after a
+/// power failure. Returns the version of the new file, or nothing on failure.
 Version replace(const QString& link, const Values& values) {
-    // Some keep the file elsewhere, and only a link to it here.
+    // Some users keep the file elsewhere and have only a symbolic link here. In that case, replace the file
+    // itself.
     const QString target = QFileInfo(link).canonicalFilePath(), path = target.isEmpty() ? link : target;
     QDir().mkpath(QFileInfo(path).path());
     keepUnreadable(path);
     const QString next = path + ".new";
     int stored;
     {
-        // What cameras were set up with is nobody else's business.
+        // Only this user may read the file, because it contains the settings for the cameras.
         QFile created(next);
         created.open(QFile::WriteOnly);
         created.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
         created.close();
-        // Syncs what it has written.
+        // `QSettings` also syncs the file to the drive.
         QSettings file(next, QSettings::IniFormat);
         file.clear();
         for (auto value = values.begin(); value != values.end(); ++value)
@@ -113,7 +118,8 @@ Version replace(const QString& link, const Values& values) {
             return {};
         stored = file.allKeys().size();
     }
-    // Before another computer can put its own there.
+    // Read the version before the file is renamed. Afterwards, another computer could already have replaced
+    // it.
     const Version version = versionOf(next);
     if (hasAll(next, stored) && std::rename(QFile::encodeName(next), QFile::encodeName(path)) == 0)
         return version;
@@ -121,11 +127,12 @@ Version replace(const QString& link, const Values& values) {
     return {};
 }
 
-/// What the file holds, or will in a moment, and the thread that writes it.
+/// Holds the current settings, including changes that haven't been written yet, and runs the thread that
+/// writes them.
 class Store {
 public:
     static Store& instance() {
-        // Never destroyed: its thread may still wait for the drive when the program ends.
+        // Never destroyed, because its thread may still be waiting for the drive when the program ends.
         static auto* const store = new Store;
         static const struct End {
             ~End() { store->wait(); }
@@ -136,7 +143,7 @@ public:
     Values values() {
         const QString path = Application::configurationFilePath();
         const std::lock_guard lock(m_mutex);
-        // As soon as it is there.
+        // Read the file as soon as it exists.
         if (const Version found = m_version ? Version() : versionOf(path))
             take(found, read(path));
         return m_values;
@@ -164,10 +171,11 @@ public:
     void wait() {
         std::unique_lock lock(m_mutex);
         if (m_stored != m_changed && m_tried == m_changed)
-            ++m_changed; // It has failed: once more.
+            ++m_changed; // The last attempt has failed, so try again.
         ++m_waiting;
         m_wake.notify_all();
-        // At the program's end several wait, one after the other.
+        // At the end of the program, several callers wait, one after the other. Only the first one waits for
+        // an unresponsive drive.
         m_isDriveUnresponsive =
             m_isDriveUnresponsive ||
             !m_done.wait_for(lock, driveWakeUpTimeout, [this, last = m_changed] { return m_tried >= last; });
@@ -176,14 +184,15 @@ public:
 
 private:
     Store() {
-        // What Qt keeps of such files and of their values' types must outlive this object, so it is made
-        // first.
+        // Make Qt create its static data for settings files and registered types first. Otherwise, it would
+        // be destroyed at the end of the program while this store still needs it.
         registerMetaTypes();
         read(Application::configurationFilePath());
         std::thread([this] { run(); }).detach();
     }
 
-    /// What has changed here counts more than what the file says. Called with the mutex held.
+    /// Takes over the values from the file, then applies all changes that haven't been written yet. Called
+    /// with `m_mutex` locked.
     void take(const Version& version, const Values& stored) {
         m_version = version;
         m_values = stored;
@@ -196,12 +205,13 @@ private:
         std::unique_lock lock(m_mutex);
         while (true) {
             m_wake.wait(lock, [this] { return m_tried != m_changed; });
-            // A hand on a mouse wheel makes many small changes.
+            // Wait for more changes before writing, because turning a mouse wheel makes many small ones.
+            // Don't wait if a caller is waiting for them.
             m_wake.wait_for(lock, std::chrono::milliseconds(200), [this] { return m_waiting > 0; });
             const QString path = m_path;
             const Version known = m_version;
             lock.unlock();
-            // Another computer with the same home folder may have stored something.
+            // Another computer that uses the same home folder may have changed the file.
             const Version found = versionOf(path);
             const Values others = found && found != known ? read(path) : Values();
             lock.lock();
@@ -233,18 +243,19 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_wake;
     std::condition_variable m_done;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`
     QString m_path;
     Values m_values;
-    /// Of the file that was read or written last.
+    /// Version of the file that was last read or written.
     Version m_version;
     std::vector<ConfigurationFile::Change> m_unstored;
-    // Changes are counted: all, those that the thread has tried to store, and those on the drive.
+    // Numbers of all changes, of those that the thread has tried to write, and of those that are on the
+    // drive.
     std::uint64_t m_changed = 0;
     std::uint64_t m_tried = 0;
     std::uint64_t m_stored = 0;
     int m_waiting = 0;
-    /// Somebody has waited in vain, and the thread still does.
+    /// `wait` has timed out, and the thread is still waiting for the drive.
     bool m_isDriveUnresponsive = false;
 };
 
@@ -290,7 +301,7 @@ ConfigurationFile::Values ConfigurationFile::values(const QString& key) const {
 
 QVector<ConfigurationFile::Values> ConfigurationFile::list(const QString& name) const {
     QVector<Values> groups;
-    // A damaged size would keep the program from starting.
+    // A damaged file may contain a huge size, and the program would never finish starting.
     const int size = std::min(value(name + "/size").toInt(), m_values.size());
     for (int number = 1; number <= size; ++number)
         groups += values(name + '/' + QString::number(number));

@@ -14,8 +14,8 @@ namespace Ostrel {
 ///
 /// An object sees all changes that were made before it was created, even if they haven't been written to the
 /// file yet. Its own changes take effect for others when it is destroyed. A background thread then writes
-/// them to the file, so nobody waits for the drive, which may be busy with a recording. If writing fails, the
-/// user is told once.
+/// them to the file, so callers never wait for the drive, which may be busy with a recording. If writing
+/// fails, an error is shown once.
 ///
 /// The file may be missing at first, for example if the home folder isn't available for a moment, so it is
 /// read as soon as it exists. If another computer has changed the file, it is read again before changes are
@@ -30,14 +30,14 @@ public:
     QVariant value(const QString& key, const QVariant& otherwise = {}) const;
     bool contains(const QString& key) const;
     void setValue(const QString& key, const QVariant& value);
-    /// With all that lies below it; the empty key stands for the whole group.
+    /// Removes a key and everything below it. An empty key removes the whole group.
     void remove(const QString& key);
 
     using Values = QMap<QString, QVariant>;
-    /// All that lies below a key.
+    /// Returns all values below `key`, by their keys relative to it.
     Values values(const QString& key) const;
 
-    /// Groups that are numbered from 1.
+    /// Reads and writes a list of groups, which are numbered from 1 in the file.
     QVector<Values> list(const QString& name) const;
     void setList(const QString& name, const QVector<Values>& groups);
 
@@ -50,14 +50,14 @@ public:
 
     struct Change {
         QString key;
-        /// None: removed.
+        /// Empty if the key is removed.
         std::optional<QVariant> value;
     };
 
 private:
     void change(Change change);
 
-    /// Empty, or with a slash at its end.
+    /// Prefix of all keys: empty, or a group's name with a slash at the end.
     const QString m_group;
     Values m_values;
     std::vector<Change> m_changes;

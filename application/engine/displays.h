@@ -10,14 +10,14 @@
 
 namespace Ostrel {
 
-/// One camera's picture in one window.
+/// Shows one camera's picture in one window.
 class CameraDisplay : public NotifyCameraFrame {
 public:
-    /// False while it lies hidden; only shown ones are given frames.
+    /// Returns false while the display is hidden. Only displays that are shown receive frames.
     virtual bool isShown() const = 0;
-    /// Takes no frame until it is shown anew.
+    /// Ignores all frames until the display is shown again or another operation of the camera starts.
     virtual void blockFrames() = 0;
-    /// So many of the camera's frames are recorded. In the main thread.
+    /// Reports the number of frames of the camera that have been recorded. Called on the main thread.
     virtual void onRecordStatus(CameraKey camera, std::uint64_t frames) = 0;
 
 protected:
@@ -35,16 +35,16 @@ class Displays : public QObject {
 
 public:
     static Displays& instance();
-    /// Null brings back the base.
+    /// Null restores the base class.
     static void install(std::unique_ptr<Displays> displays);
 
-    /// In the control window.
+    /// Returns the cameras selected in the control window.
     virtual std::set<CameraKey> selectedCameras();
-    /// Those that some window shows.
+    /// Returns the cameras visible in any window.
     virtual std::set<CameraKey> visibleCameras();
-    /// The camera in every window that has it, shown or hidden.
+    /// Returns the displays of the camera in all windows, both shown and hidden.
     virtual std::vector<CameraDisplay*> displaysOf(CameraKey camera);
-    /// Those that show the camera receive a new source's frames from now on.
+    /// Adds the camera's displays that are shown as receivers of `source`.
     void showFrames(CameraKey camera, FrameSource& source);
     /// Makes every camera of the current perspective visible in the control window.
     virtual void showAllCameras();

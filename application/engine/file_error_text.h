@@ -4,7 +4,7 @@
 
 namespace CommonQt {
 
-/// What to tell the user about a `QFileDevice::FileError`; empty for none.
+/// Returns the message for a `QFileDevice::FileError`, or an empty string for `NoError`.
 QString fileErrorText(int error);
 
 } // namespace CommonQt

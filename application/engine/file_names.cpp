@@ -10,7 +10,8 @@ QString toFileName(const QString& name) {
 }
 
 QStringList uniqueFileNames(const QStringList& names) {
-    // In bytes. Drives take 255 for the name of a file, which tells more than the camera.
+    // In bytes. File systems allow 255 bytes, but the complete file name contains more than the camera's
+    // name.
     constexpr int maxLength = 120;
     QStringList taken;
     for (const QString& name : names) {

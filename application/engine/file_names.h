@@ -5,10 +5,10 @@
 
 namespace Ostrel {
 
-/// The name as one component of a path: cameras may be called "a/b" or "..".
+/// Turns any name into a valid file or folder name, because cameras may be called "a/b" or "..".
 QString toFileName(const QString& name);
-/// The same for several cameras that get their files side by side: a name that an earlier one
-/// has taken already, or differs from only in case, gets "_2", "_3", … Long ones are cut.
+/// Returns a different file name for each camera, because their files may be in the same folder. If two names
+/// are equal or differ only in case, "_2", "_3" and so on is appended. Long names are shortened.
 QStringList uniqueFileNames(const QStringList& names);
 
 } // namespace Ostrel

@@ -4,15 +4,16 @@
 
 #include <QMetaType>
 
-// The types that signals carry from thread to thread and that have no Qt in their own
-// headers. All others are declared beside the type.
+// Types that signals pass between threads, and whose own headers don't use Qt. Other types are declared as
+// meta types in their own headers.
 Q_DECLARE_METATYPE(Common::FrameHandle)
 Q_DECLARE_METATYPE(Common::Timestamp)
 Q_DECLARE_METATYPE(Common::Conversion::Sequence)
 
 namespace Ostrel {
 
-/// By the names under which signals and stored settings know them; the application does it.
+/// Registers the names by which signals and stored settings refer to these types. `Application` calls this
+/// function.
 void registerMetaTypes();
 
 } // namespace Ostrel

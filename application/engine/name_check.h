@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// Whether a camera, a group or a recording can have this name: letters without accents, digits,
-/// spaces, underscores and dashes, and not spaces alone.
+/// Returns true if a camera, group or recording can have this name. Valid names contain only unaccented
+/// letters, digits, spaces, underscores and dashes, and not just spaces.
 bool isValidName(const QString& name);
 
 } // namespace Ostrel

@@ -6,14 +6,14 @@
 
 namespace Ostrel {
 
-/// What a camera, or a file format, is in use for.
+/// What a camera or a file format is being used for.
 enum class Operation : std::int32_t {
     None = 0,
     Live = 1,
     Record = 2,
     Review = 3,
     Export = 4,
-    /// Announced once, for camera 0, when a recording begins to stop.
+    /// Reported once, for camera 0, when a recording starts to stop.
     StoppingRecord = 5,
 };
 

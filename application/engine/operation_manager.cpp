@@ -15,7 +15,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Serves events until they have brought something about.
+/// Processes events until `condition` returns true.
 template <typename Condition>
 void processEventsUntil(Condition condition) {
     while (!condition())
@@ -67,7 +67,7 @@ void OperationManager::connectSignals() {
     connect(&Displays::instance(), &Displays::sigVisibleCamerasChanged, this, updateAcquisitions);
 }
 
-// What runs
+// State
 
 bool OperationManager::isAcquiring(CameraKey camera) const {
     return m_impl->live.isAcquiring(camera);
@@ -98,7 +98,7 @@ void OperationManager::stop(bool alsoAcquisition) {
         m_impl->live.stop(m_impl->live.acquiring());
     if (!isRecording(0))
         m_impl->review.stopAll();
-    // It may also wait for a drive that is to come back.
+    // Call this even if nothing is being recorded, because the next recording may be waiting for its drive.
     m_impl->recording.stop(false);
 }
 
@@ -120,13 +120,14 @@ bool OperationManager::canClose(bool ask) {
         if (!mayEnd(canStop, "The application is exporting a recording!", "this operation", "exporting"))
             return false;
         stopExport();
-        // It may read the recording that the user is asked about next.
+        // Wait for the end of the export, because it may be reading the recording that the user is asked
+        // about next.
         processEventsUntil([this] { return !isExporting(0); });
     }
     if (isRecording(0)) {
         if (!mayEnd(ask, "The application is still recording!", "recording", "recording"))
             return false;
-        // Now, for it may stay in memory: then the user is asked about that.
+        // Stop the recording now. If it stays in memory, the user is then asked about that, too.
         stop(false);
         processEventsUntil([this] { return !isRecording(0); });
     }

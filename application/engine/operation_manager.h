@@ -15,39 +15,41 @@ namespace Ostrel {
 class FileSink;
 
 /// Starts and stops everything that cameras do: live acquisition, recording, review and export. Other code
-/// also asks this class what is running.
+/// also uses this class to find out what is running.
 ///
 /// It owns a class for each of these operations, which does the work: `LiveCameras`, `RecordingControl`,
-/// `ReviewControl` and `ExportControl`. Owned by the application. Main thread only. Functions that ask
+/// `ReviewControl` and `ExportControl`. Owned by the application. Main thread only. Functions that check
 /// whether a camera is in use accept 0 for any camera.
 class OperationManager : public QObject {
     Q_OBJECT
 
 public:
     OperationManager();
-    /// As `finish`.
+    /// Calls `finish`.
     ~OperationManager() override;
 
-    /// Once all managers are there and `Displays` is installed; further calls change nothing.
+    /// Call this once all managers exist and `Displays` is installed. Further calls have no effect.
     void connectSignals();
 
     bool isAcquiring(CameraKey camera) const;
     bool isRecording(CameraKey camera) const;
-    /// Also while a recording that goes on by itself waits for its drive.
+    /// Returns true also while no recording is running, but the next one will start automatically once its
+    /// drive is back.
     bool isRecordingOrWaiting() const;
     bool isReviewing(CameraKey camera) const;
     bool isExporting(CameraKey camera) const;
     bool isIdle(CameraKey camera) const;
 
-    /// Ends recording or review, and live acquisition too if asked; not exports. Returns while
-    /// frames are still being written.
+    /// Stops the recording or the review. If `alsoAcquisition` is true, also stops all live cameras. Exports
+    /// continue. Doesn't wait until all recorded frames are written.
     void stop(bool alsoAcquisition);
     /// Returns true if the program may close. With `ask`, the user is asked whether to stop a running
     /// recording or export. Otherwise, and while an export is opening its files, a message says to stop it
     /// first.
     bool canClose(bool ask);
-    /// For the end of the program: stops everything, exports too, and waits until all recorded
-    /// frames are written, showing how far that is, unless the user gives them up.
+    /// Stops everything at the end of the program, including exports, and waits until all recorded frames are
+    /// written. If this takes a while, a dialog shows the progress and lets the user discard the remaining
+    /// frames.
     void finish();
 
     // Live acquisition
@@ -57,49 +59,52 @@ public:
     /// recording needs start again.
     [[nodiscard]] std::shared_ptr<void> suspendAcquisition(const std::set<CameraKey>& cameras);
 
-    /// Receives the camera's frames, whether it acquires, is reviewed or exported.
+    /// Adds `receiver` to the camera's running acquisition, review and export.
     void addFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
-    /// As in `FrameSource`.
+    /// Removes `receiver` from all of them, as described in `FrameSource`.
     void removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
 
     // Recording
 
-    /// Records the selected cameras into every chosen format. Raises what the user is to read.
+    /// Records the selected cameras in all chosen formats. Throws an exception with a message for the user if
+    /// the recording can't start.
     void startRecording();
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
-    /// For a program that ends while somebody types it: the recording is held open for it no more.
+    /// Called if the program ends while the user is typing an event's name. The recording is then no longer
+    /// kept open for the name.
     void stopWaitingForEventName();
     int eventCount() const;
-    /// Of the recording that takes frames.
+    /// Returns the start time of the recording that is receiving frames, or nothing if there is none.
     std::optional<Common::Timestamp> recordingStart() const;
     bool recordingSupportsEventMarkers() const;
-    /// One of the chosen formats, opened for its settings, or none. It records nothing.
+    /// Returns the file sink that holds the settings for a chosen format, or null. This sink records nothing.
     boost::shared_ptr<FileSink> recordFileSink(const QString& format) const;
     void clearRecordFileSinks();
 
     // Review
 
-    /// Plays the active recording. Raises what the user is to read.
+    /// Plays the active recording. Throws an exception with a message for the user if the review can't start.
     void startReview(bool applyStartFromBeginning);
     void notifyReviewConversionSequenceChanged(CameraKey camera,
                                                const Common::Conversion::Sequence& conversion);
 
     // Export
 
-    /// Raises what the user is to read.
+    /// Throws an exception with a message for the user if the export can't start.
     void startExport(const ExportSettingsHandle& request);
-    /// Ends the whole request, its cameras that wait for their turn too.
+    /// Cancels the whole export, including cameras that are still waiting to be exported.
     void stopExport();
-    /// The numbers of the first and last frame to export; 0 for a camera that isn't exported.
+    /// Returns the numbers of the first and last frame to export, or 0 for a camera that isn't being
+    /// exported.
     void exportProgress(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
-    // Of the last export.
+    // These describe the last export.
     bool exportFailed() const;
     bool exportCanceled() const;
 
 signals:
     void sigStartOperation(Ostrel::Operation operation, Ostrel::CameraKey camera);
-    /// The end of a whole export is announced for camera 0.
+    /// Emitted with camera 0 when a whole export has ended.
     void sigStopOperation(Ostrel::Operation operation, Ostrel::CameraKey camera);
     void sigPauseRecord(Ostrel::CameraKey camera, bool pause);
     void sigNewEvent(QString name, Common::Timestamp time);

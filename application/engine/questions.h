@@ -21,7 +21,7 @@ public:
     virtual ~Questions() = default;
 
     static Questions& instance();
-    /// Null brings back the base.
+    /// Null restores the base class.
     static void install(std::unique_ptr<Questions> questions);
 
     enum class Overwrite { Yes, YesToAll, No, NoToAll, Cancel };
@@ -30,16 +30,17 @@ public:
     virtual bool ask(const QString& title, const QString& text, bool defaultAnswer);
     virtual void inform(const QString& title, const QString& text);
     virtual void warn(const QString& title, const QString& text);
-    /// That something failed; this base only warns.
+    /// Reports a failure. This base class calls `warn`.
     virtual void complain(const QString& title, const QString& text);
-    /// Nothing when the user cancels.
+    /// Returns nothing if the user cancels.
     virtual std::optional<QString> enterText(const QString& title, const QString& label, const QString& text);
 
-    /// An existing folder, first looked for in the one given; empty when the user cancels.
+    /// Lets the user choose an existing folder, starting in `startFolder`. Returns an empty string if the
+    /// user cancels.
     virtual QString chooseFolder(const QString& title, const QString& startFolder);
 
-    /// How far a long piece of work is, as long as the object lives. This base shows nothing and
-    /// is never cancelled.
+    /// Shows the progress of long work until it is destroyed. This base class shows nothing and is never
+    /// canceled.
     class Progress {
     public:
         virtual ~Progress() = default;
@@ -48,25 +49,26 @@ public:
     };
     virtual std::unique_ptr<Progress> showProgress(const QString& title, const QString& cancelText);
 
-    /// A message of the start-up, shown for so many seconds at least.
+    /// Shows a message on the splash screen for at least `minimumSeconds`.
     virtual void showSplashMessage(const QString& text, int minimumSeconds);
-    /// Calls nest: use `WaitCursor`.
+    /// Calls can be nested. Use `WaitCursor` instead of calling this directly.
     virtual void setWaitCursor(bool waiting);
 
-    /// A module that isn't in its folder: whether to search for it, and where it was found.
+    /// Asks whether to search for a module that isn't in its folder. Returns the file that the user has
+    /// chosen, or an empty string.
     virtual QString findModule(const QString& module);
 
-    /// Shows the file in the desktop's own viewer; false when the desktop has none for it.
+    /// Opens a file in the desktop's viewer. Returns false if the desktop has none for this type of file.
     virtual bool openDocument(const QString& path);
 
-    /// Shows the filter's own settings widget, or the form generated from its settings when
-    /// `widget` is null; true when it was accepted and applied.
+    /// Shows the filter's own settings widget or, if `widget` is null, a form generated from the filter's
+    /// settings. Returns true if the user accepted and the settings were applied.
     virtual bool editSettings(QWidget* parent, QWidget* widget, ExportFilterWrapper& filter);
-    /// A new form generated from the filter's settings, for the caller to place in a window.
+    /// Returns a new form generated from the filter's settings, for the caller to add to a window.
     virtual QWidget* settingsForm(ExportFilterWrapper& filter, bool hideApply);
 };
 
-/// Shows that the program is busy, for a scope in the main thread.
+/// Shows a wait cursor until it is destroyed. Main thread only.
 class WaitCursor {
 public:
     WaitCursor() { Questions::instance().setWaitCursor(true); }

@@ -15,22 +15,22 @@ namespace Ostrel {
 
 class FileSink;
 
-/// Names a recording in the registry: its file's name up to the first dot. Empty: none.
+/// Identifies a recording in the `RecordingsManager`: its file name up to the first dot. Empty: no recording.
 using RecordingKey = QString;
 using RecordingKeySet = std::set<RecordingKey>;
 inline constexpr char MEMORY_RECORDING_KEY[] = "MEMORY_RECORDING_KEY";
 
-// Under review each stream is a camera, too.
+// During a review, each stream of the recording is also a camera.
 
 inline CameraKey reviewCameraKey(const Lumetra::ExportFilter::CameraData& stream) {
     return CameraKey(stream.stream) + 1;
 }
-/// The camera's place in `RecordingInfo::cameraData`.
+/// Returns the index of the camera's stream in `RecordingInfo::cameraData`.
 inline std::size_t streamOfReviewCamera(CameraKey camera) {
     return std::size_t(camera) - 1;
 }
 
-/// A recording as the search for files finds it.
+/// Describes a recording's file that a search has found.
 struct FileInfo {
     QString name;
     Common::Timestamp start;
@@ -38,24 +38,24 @@ struct FileInfo {
     /// In bytes.
     std::int64_t size = 0;
     RecordingKey key;
-    /// Absolute; empty for a recording in memory.
+    /// Absolute path; empty for a recording in memory.
     QString path;
 };
 
-/// A recording that can be reviewed. The registry owns it in the main thread; who holds one
-/// keeps it beyond its place there.
+/// A recording that can be reviewed. Owned by the `RecordingsManager`, which changes it on the main thread.
+/// Other code may hold a pointer to it after it was removed from the list.
 struct RecordingInfo {
-    /// Of the first and the last frame of all streams; 0 until the recording was read once.
+    /// Times of the first and the last frame of all streams; 0 until the recording was first opened.
     Common::Timestamp start;
     Common::Timestamp stop;
     QString name;
     QString path;
     std::int64_t size = 0;
-    /// Empty until the recording was read once.
+    /// Empty until the recording was first opened.
     Lumetra::ExportFilter::CameraDataList cameraData;
     boost::shared_ptr<FileSink> reader;
     std::map<Common::Timestamp, QString> events;
-    /// The review directory that it lies in; -1: none.
+    /// Index of the review directory that contains the recording; -1: none.
     int directoryIndex = -1;
 
     RecordingInfo() = default;

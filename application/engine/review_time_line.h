@@ -16,7 +16,7 @@ public:
     virtual ~ReviewTimeLine() = default;
 
     static ReviewTimeLine& instance();
-    /// Null brings back the base.
+    /// Null restores the base class.
     static void install(std::unique_ptr<ReviewTimeLine> timeLine);
 
     /// Returns the selection or, without one, the range that the time line shows, and the current time within

@@ -10,7 +10,7 @@ namespace Ostrel {
 
 namespace {
 
-// The plain keys of each group, for loading and for saving.
+// These functions visit the simple keys of each group, both for loading and for saving.
 
 template <typename Settings, typename Visit>
 void visitApplication(Settings& settings, const Visit& visit) {
@@ -75,7 +75,7 @@ void visitExport(Settings& settings, const Visit& visit) {
     visit("CreateCameraFolders", settings.CreateCameraFolders);
 }
 
-/// Loads a field whose key is there.
+/// Returns a function that loads a field if the file has its key.
 auto loadFrom(const ConfigurationFile& file) {
     return [&file](const char* key, auto& field) {
         if (!file.contains(key))
@@ -89,7 +89,7 @@ auto saveTo(ConfigurationFile& file) {
     return [&file](const char* key, const auto& field) { file.setValue(key, field); };
 }
 
-/// An array's elements stand under its own name.
+/// Loads an array. Each of its elements is stored under the name of the array itself.
 QVariantList loadArray(const ConfigurationFile& file, const QString& name) {
     QVariantList values;
     for (const ConfigurationFile::Values& element : file.list(name))
@@ -141,7 +141,7 @@ void Application::Settings::load() {
 
     const ConfigurationFile review("Review");
     visitReview(Review, loadFrom(review));
-    if (review.contains("SpeedFactor")) // may be stored with a fraction
+    if (review.contains("SpeedFactor")) // the file may contain a fraction
         Review.SpeedFactor = int(
             std::clamp<double>(review.value("SpeedFactor").toDouble(), 0, std::numeric_limits<int>::max()));
     loadFolders(review, "UserReviewDirs", "UserReviewDirsEnable", Review.UserReviewDirs);

@@ -8,8 +8,8 @@
 
 namespace Ostrel {
 
-// What the configuration file holds of the user's preferences. A field bears the name of its
-// key; the groups are those of the file.
+// The user's preferences, as stored in the configuration file. Each field has the name of its key, and each
+// struct corresponds to a group in the file.
 
 /// Group "Record".
 struct Application::RecordSettings {
@@ -18,14 +18,14 @@ struct Application::RecordSettings {
 
     bool AutoReview = true;
     QVector<FileSink::Settings> FileSinkSettings;
-    /// In percent of the machine's memory.
+    /// In percent of the computer's memory.
     int MemoryLimit = 75;
     int FrameDropLog = NoDropCheck;
-    /// Of a recording in memory; 0: none but the percentage.
+    /// Size limit for a recording in memory, in MB. 0: only the percentage applies.
     quint64 MemoryLimitMB = 0;
     bool UseMemoryRecording = false;
     int MemoryOnRecordStop = KeepForReview;
-    /// 0: until it is stopped.
+    /// 0: record until the user stops.
     quint64 RecordDurationSeconds = 0;
     bool OpenForReview = false;
     bool AutoRestartRecording = false;
@@ -47,22 +47,22 @@ struct Application::ReviewSettings {
     unsigned FrameRateLimit = 30;
     bool LimitDelay = true;
     int TimeToDelay = 3;
-    /// From folder to whether it is reviewed.
+    /// Maps each folder to whether it is searched for recordings.
     QMap<QString, bool> UserReviewDirs;
     bool ExportDirEnable = true;
     QMap<QString, bool> RecordDirs{{userProductFolder() + "/Recordings", true}};
 
     bool operator==(const ReviewSettings&) const = default;
-    /// The name of a mode that users see; empty for an unknown one.
+    /// Returns the name of a review mode as users see it, or an empty string for an unknown mode.
     static QString modeName(int mode);
-    /// The kinds of review directories 0 to 2, as users see them.
+    /// Returns the names of the review directory kinds 0 to 2, as users see them.
     static QStringList directoryTypes() { return {"Record", "Export", "User"}; }
 };
 
 /// Group "Export".
 struct Application::ExportSettings {
     QString Format = "AVI";
-    /// Empty: the program's own folder for exports.
+    /// Empty: the program's default export folder.
     QString Folder;
     bool AddFrameNumber = false;
     int AddTimestamp = 0;
@@ -79,7 +79,7 @@ struct Application::Settings {
 
     /// Not stored.
     Perspective perspective = RecordPerspective;
-    /// Stored, but makes no two records different.
+    /// A setting that is stored, but ignored when settings are compared.
     struct Uncompared {
         bool value = false;
         bool operator==(const Uncompared&) const { return true; }
@@ -113,9 +113,10 @@ struct Application::Settings {
 
     bool operator==(const Settings&) const = default;
 
-    /// A key that the file lacks leaves its field as it is.
+    /// Loads the settings from the file. If a key is missing, its field keeps its value, except that
+    /// `Export.ShowFormatConfig` becomes true.
     void load();
-    /// Leaves the file's other groups and keys alone.
+    /// Saves the settings. The file's other groups and keys stay as they are.
     void save() const;
 };
 

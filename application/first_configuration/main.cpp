@@ -1,4 +1,4 @@
-// Prepares the configuration of a new user, with one virtual camera that plays the test clip. An existing
+// Creates the configuration for a new user, with one virtual camera that plays the test clip. An existing
 // configuration isn't changed.
 
 #include "application/engine/application.h"

@@ -26,12 +26,12 @@ struct Acquire::Impl {
 
     const CameraHandle camera;
     FrameReceivers receivers;
-    /// The thread, from the first receiver on. The main thread's own.
+    /// The acquisition thread; valid from the first receiver on. Main thread only.
     std::future<void> running;
     bool isAbandoned = false;
     bool isHeld = false;
 
-    /// For a recording that begins now. The thread's own.
+    /// Earlier frames for a recording that starts later. Used on the acquisition thread only.
     PrerollFrames prerollFrames;
     std::atomic<bool> hasKeyFrame = false;
 
@@ -43,7 +43,9 @@ struct Acquire::Impl {
 
 namespace {
 
-/// The end of the program would destroy what the thread uses, or wait for it.
+/// Keeps an acquisition whose driver hangs until the program ends. If its thread is still running then, the
+/// process exits immediately, because a normal exit would destroy what the thread uses, or wait for the
+/// thread.
 template <typename Acquisition>
 void keepForever(std::unique_ptr<Acquisition> acquisition) {
     const auto leaveAtOnce = [](int status, void* kept) {
@@ -108,7 +110,7 @@ void Acquire::wait() {
     std::optional<WaitCursor> waitCursor;
     while (m_impl->running.wait_for(waitCursor ? std::chrono::milliseconds(1) : beforeNextCall) !=
            std::future_status::ready) {
-        // It may not have begun to wait when it was told to stop.
+        // Repeat this, because the driver may not have started to wait when it was first told to stop.
         m_impl->camera->abortDriverWait();
         if (!waitCursor)
             waitCursor.emplace();
@@ -118,7 +120,7 @@ void Acquire::wait() {
         if (!m_impl->camera->isDriverHung())
             continue;
         m_impl->isAbandoned = true;
-        // The driver may return one day, with a frame.
+        // The driver may still return a frame later. No receiver must get it.
         m_impl->receivers.removeAll();
         showMessage(Common::Log::Error,
                     Common::text("Camera ", m_impl->camera->name().toStdString(),
@@ -137,7 +139,7 @@ void Acquire::Impl::run() {
             if (frame)
                 deliver(frame);
         } catch (...) {
-            // Others would come with every frame.
+            // Report only the first error, because the same one could occur with every frame.
             if (!std::exchange(isReported, true))
                 showMessage(Common::Log::Error,
                             Common::text("Frames of camera ", camera->name().toStdString(), " are lost. ",

@@ -10,9 +10,9 @@ namespace Ostrel {
 /// Acquires the live frames of one camera. A thread of its own takes each frame from the camera's driver and
 /// hands it to all receivers, such as windows and recordings, as one shared `CameraFrame`.
 ///
-/// There is no queue: the driver is asked for the next frame when all receivers have been called. No lock is
-/// held while the driver or a receiver is running. Without receivers, the thread requests no more frames.
-/// Removing the last receiver doesn't wait for the thread, which may still be waiting in the driver.
+/// There is no queue: the next frame is requested from the driver when all receivers have been called. No
+/// lock is held while the driver or a receiver is running. Without receivers, the thread requests no more
+/// frames. Removing the last receiver doesn't wait for the thread, which may still be waiting in the driver.
 ///
 /// Created and stopped by `LiveCameras`. Main thread only.
 class Acquire final : public FrameSource {
@@ -27,12 +27,13 @@ public:
     ~Acquire() override;
 
     void addFrameListener(NotifyCameraFrame* receiver) override;
-    /// Waits only while this receiver has a frame in its hands.
+    /// Waits only if `receiver` is processing a frame.
     void removeFrameListener(NotifyCameraFrame* receiver) override;
 
     void release();
 
-    /// Whether the camera compresses its frames, and who begins now gets all that the next one needs.
+    /// Returns true if the camera compresses its frames and a receiver added now would get all earlier frames
+    /// that are needed to decode the next one.
     bool hasKeyFrame() const;
 
     // To stop several cameras in the time that the slowest one needs, call `requestStop` for all of them,

@@ -7,18 +7,22 @@
 
 namespace Ostrel {
 
-/// Balances a camera's colours once: measures a frame of it as the steps before its last "rgbmap"
-/// make it, and replaces that step, or appends one, with gains that make the frame grey on
-/// average. Until it has measured, the camera's conversion stays as it is. The main thread's own.
+/// Balances a camera's colors once. Main thread only.
+///
+/// Measures a frame as it is before the last "rgbmap" step of the camera's conversion. Then replaces that
+/// step, or appends one, with gains that make the frame gray on average. Until then, the conversion stays as
+/// it is.
 class AutoColorBalancer {
 public:
-    /// A live camera is balanced by its next frame, for which it waits up to 5 seconds, a recorded
-    /// one by the frame that is shown, whose time is given. `failed` hears why nothing was
-    /// balanced, always after the constructor has returned. Destroyed before, it does nothing more.
+    /// For a live camera, measures the next frame, which may take up to 5 seconds. For a review camera,
+    /// measures the frame being shown, whose time is `shownFrame`. On failure, calls `failed` with the
+    /// reason, but never before the constructor has returned. If this object is destroyed before the
+    /// measurement, nothing happens.
     AutoColorBalancer(const CameraHandle& camera, std::optional<Common::Timestamp> shownFrame,
                       GetFrame::ErrorCallback failed);
 
-    /// Whether frames of the type, the camera's after its conversion, can be balanced.
+    /// Returns true if frames of this type can be balanced. `type` is the camera's data type after its
+    /// conversion.
     static bool isSupported(const Common::DataTypeHandle& type);
 
 private:

@@ -9,7 +9,7 @@
 
 namespace Ostrel {
 
-// Making it
+// Construction
 
 Camera::Camera(CameraKey key, const Settings& settings, int deviceIndex)
     : m_impl(new Impl(*this, key, settings, deviceIndex)) {
@@ -47,7 +47,7 @@ void Camera::Impl::openDevice() try {
     showMessage(Common::Log::Error, "Failed to load driver for camera: " + reason);
 }
 
-// What it is
+// Properties
 
 CameraKey Camera::key() const {
     return m_impl->key;
@@ -94,7 +94,7 @@ int Camera::frameSkip() const {
     return m_impl->settings.FrameSkip;
 }
 
-// Whether frames come, and what it does
+// Frame rate and state
 
 Camera::Status Camera::status() const {
     return m_impl->frameRate != 0 && m_impl->startError.isEmpty() ? Status::Detected : Status::NotDetected;
@@ -127,7 +127,8 @@ double Camera::Impl::measuredFrameRate() const {
 
 void Camera::Impl::checkInput() {
     const double rate = measuredFrameRate();
-    // If the camera delivered no frames before its driver was armed again, that holds until frames come.
+    // If the camera delivered no frames before its driver was armed again, it stays in that state until
+    // frames arrive.
     const bool sendsNothing =
         device->deliversNoFrames() || !startError.isEmpty() || (deliversNoFrames && rate == 0);
     if (rate != frameRate || sendsNothing != deliversNoFrames) {
@@ -143,7 +144,8 @@ void Camera::Impl::reportOutageIfChanged() {
     const bool hasOutage = isRecorded && deliversNoFrames;
     if (std::exchange(isOutageReported, hasOutage) == hasOutage || !isRecorded)
         return;
-    // No error: it may be waiting for its trigger.
+    // This is a warning and not an error, because the camera may just be waiting for its trigger. If the
+    // driver has already reported why no frames arrive, don't add anything.
     if (!deliversNoFrames || !device->hasReportedError())
         showMessage(Common::Log::Warning,
                     Common::text("Camera ", camera.name().toStdString(),
@@ -171,16 +173,17 @@ void Camera::onStartOperation(Operation operation, CameraKey camera) {
     if (operation == Operation::Live)
         m_impl->isLive = true;
     if (operation == Operation::Record) {
-        // Of the recording from which this one takes over.
+        // If this recording replaces a running one, report the losses of that one first.
         m_impl->reportTotalLoss();
         m_impl->resetDrops();
         m_impl->isStoppingRecord = false;
         m_impl->isRecording = true;
-        // What was told of the one before is gone from the status line.
+        // Report an outage again, because the start of a recording clears the status line.
         m_impl->isOutageReported = false;
         if (std::exchange(m_impl->omittingFormatCount, 0) > 0)
             emit sigStateChanged(m_impl->state);
-        // Until now perhaps nobody has asked it for frames.
+        // Frames may not have been requested from the camera until now. Restart the timer to give the camera
+        // a full second.
         if (m_impl->device) {
             m_impl->device->clearReportedError();
             m_impl->inputMonitor.start();
@@ -219,7 +222,7 @@ void Camera::onPauseRecord(CameraKey camera, bool paused) {
     m_impl->updateState();
 }
 
-// Changing it
+// Changes
 
 void Camera::setName(const QString& name) {
     if (name == m_impl->settings.Name)
@@ -283,7 +286,8 @@ void Camera::updateDriverSettings() {
 }
 
 QWidget* Camera::embedDialog(bool force) {
-    // A widget begins with its object.
+    // `QWidget` is an incomplete type here. Its `QObject` part comes first, so the pointers can be
+    // reinterpreted.
     if (m_impl->device && (force || !m_impl->embeddedDialog))
         m_impl->embeddedDialog = reinterpret_cast<QObject*>(m_impl->device->embedDialog(force));
     return reinterpret_cast<QWidget*>(m_impl->embeddedDialog.data());

@@ -25,121 +25,135 @@ class Camera;
 class FileSink;
 using CameraHandle = boost::shared_ptr<Camera>;
 
-/// A live camera with its driver, or one stream of the recording under review. The camera
-/// manager makes and owns it; who works with it holds a handle. It lives in the main thread,
-/// which alone changes it; the functions for other threads say so.
+/// A live camera with its driver, or a review camera, which is one stream of the open recording.
+///
+/// Created and owned by the `CameraManager`. Code that uses a camera holds a `CameraHandle`. Lives in the
+/// main thread, and only the main thread may change it. Functions that other threads may call say so.
 class Camera : public QObject, public RecordedCamera, public boost::enable_shared_from_this<Camera> {
     Q_OBJECT
 
 public:
     enum class Status : int { NotDetected = 0, Detected = 1 };
-    /// camera_settings.h
+    /// Defined in camera_settings.h.
     struct Settings;
 
-    /// A live camera. A driver or a compression filter that can't be loaded is reported: the
-    /// camera stays without it and keeps its settings. For the index see
+    /// Creates a live camera. If its driver or compression filter can't be loaded, an error is shown, and the
+    /// camera exists without it but keeps its settings. For `deviceIndex`, see
     /// `CameraManager::freeDeviceIndex`.
     Camera(CameraKey key, const Settings& settings, int deviceIndex);
-    /// A recorded stream; its key is the stream's number plus 1.
+    /// Creates a review camera. Its key is the stream's number plus 1.
     Camera(const Lumetra::ExportFilter::CameraDataHandle& stream, const boost::shared_ptr<FileSink>& reader);
     ~Camera() override;
 
-    // What it is
+    // Properties and state
 
     CameraKey key() const;
     int deviceIndex() const;
-    /// From any thread.
+    /// Thread-safe.
     QString name() const;
     Settings settings() const;
     QString driverModel() const;
     QString driverModule() const;
     QString driverDescription() const;
-    /// True as well for a live camera without its driver.
+    /// Returns true also for a live camera whose driver couldn't be loaded.
     bool isReviewCamera() const;
     bool isSelected() const;
     CameraState state() const;
     Status status() const;
     QString statusText() const;
-    /// Frames are wanted of it, but for some seconds none has come.
+    /// Returns true if the camera should be delivering frames but hasn't done so for several seconds, or if
+    /// it failed to start.
     bool deliversNoFrames() const;
-    /// Its images have changed during the recording: a format leaves them out.
+    /// Returns true if the camera's images have changed during the recording and at least one format can't
+    /// record them any more.
     bool isOmittedByFormat() const;
-    /// Why its acquisition didn't start the last time; empty when it did.
+    /// Returns why the driver couldn't be loaded or why the camera failed to start the last time. Empty if it
+    /// started.
     QString startError() const;
     int maxDisplayFrameRate() const;
     int frameSkip() const;
-    /// What the input monitor saw last, or, without `reported`, what the driver measures now.
+    /// Returns the number of frames per second. With `reported`, this is the value that is updated every
+    /// second and shown in the windows; otherwise the driver's current measurement.
     double frameRate(bool reported) const;
     double bytesPerSecond() const;
 
-    /// Of the frames as they come, or as the camera's conversion makes them; may be empty.
+    /// Returns the data type of the frames as the camera delivers them or, with `converted`, after the
+    /// camera's conversion. May be null.
     Common::DataTypeHandle dataType(bool converted) const;
-    /// The same of a recorded stream, as it came or as formats that store pictures get it.
+    /// Returns the data type of a recorded stream's frames as they were recorded or, with `converted`, as
+    /// they are exported to formats that store pictures. Null for a live camera.
     Common::DataTypeHandle recordedDataType(bool converted) const;
     Common::Conversion::Sequence conversion() const;
     Common::Conversion::Sequence exportConversion() const;
-    /// The same for a format that stores pictures: what a camera has compressed is always decoded.
+    /// Returns the export conversion for formats that store pictures. If the camera compresses its frames
+    /// itself, this always includes the decoding step.
     Common::Conversion::Sequence exportConversionWithDecoding() const;
     Common::Conversion::Sequence defaultConversion() const;
-    /// Returns the conversion steps that a new camera gets: those that its pixel format needs to be shown,
-    /// and those that its driver asks for.
+    /// Returns the conversion steps that a new camera gets: those that are needed to show its pixel format,
+    /// and those that its driver requests.
     static Common::Conversion::Sequence defaultConversionFor(const Common::DataTypeHandle& dataType,
                                                              const QStringList& driverFilters);
 
     QString compressionFilterModule() const;
     QString compressionFilterName() const;
-    /// Its `compression` tells how recordings compress the frames, or how those of the recorded
-    /// stream are compressed; without a module they aren't.
+    /// The field `compression` describes how recordings compress the frames or, for a review camera, how the
+    /// recorded frames are compressed. Frames aren't compressed if it is null or names no module.
     Lumetra::ExportFilter::CameraData description() const override;
     std::unique_ptr<CompressionFilter> openCompressor(const Common::DataTypeHandle& type) const override;
 
-    // Changing it
+    // Changes
 
     void setName(const QString& name);
     void setMaxDisplayFrameRate(int framesPerSecond);
     void setFrameSkip(int frames);
     void setSelected(bool selected);
-    /// One more format of the running recording leaves its images out, or takes them again.
+    /// Called when a format of the running recording can't record the camera's images any more because they
+    /// have changed, or when it can record them again.
     void onOmittedByFormat(bool isOmitted);
-    /// In the review perspective also stored in the recording.
+    /// In the review perspective, a review camera's conversion is also stored in the recording.
     void setConversion(const Common::Conversion::Sequence& conversion);
     void setExportConversion(const Common::Conversion::Sequence& conversion);
-    /// Warns the user and keeps the old filter when the new one can't be loaded.
+    /// If the new filter can't be loaded, shows a warning and keeps the old one.
     void setCompressionFilter(const QString& module);
     void clearCompressionFilter();
     void configureCompressionFilter();
-    /// Shows the driver's dialog, with live acquisition of this camera ended meanwhile.
+    /// Shows the driver's dialog. The camera doesn't acquire while the dialog is open.
     void configureDriver();
-    /// Stores the driver's configuration when it has changed.
+    /// Stores the driver's configuration if it has changed.
     void updateDriverSettings();
-    /// The driver's settings widget, or null; `force` asks the driver for a new one.
+    /// Returns the driver's settings widget, or null if it has none. With `force`, the driver creates a new
+    /// one.
     QWidget* embedDialog(bool force);
     void recreateEmbedDialog();
     int generalControl(int request, const std::array<DeviceDriver::Argument, 8>& arguments);
 
     // Acquisition, for the operation manager and the camera's `Acquire`
 
-    // What the operation manager announces; other cameras' keys change nothing.
+    // Connected to the signals of the `OperationManager`. Signals about other cameras are ignored.
     void onStartOperation(Operation operation, CameraKey camera);
     void onStopOperation(Operation operation, CameraKey camera);
     void onPauseRecord(CameraKey camera, bool paused);
 
-    /// Live acquisition of this camera must end before a recording starts.
+    /// Returns true if the live acquisition of this camera must be stopped before a recording starts.
     bool driverFlag() const;
     void notifyDriverBeforePrepare(bool forRecording);
     void notifyDriverStarted(bool forRecording);
-    /// False when the driver refuses. The user is told why, unless `quiet`, for live pictures once.
+    /// Arms the driver. Returns false if the camera can't start. The reason is then shown, unless `quiet` is
+    /// true or the same error was shown before.
     bool prepareAcquisition(bool forRecording, bool quiet);
-    /// On the acquisition thread: waits in the driver; empty when no frame came or it is skipped.
+    /// Waits for the next frame from the driver. Returns null if there is none or if the frame must be
+    /// skipped. Called on the acquisition thread.
     Common::FrameHandle nextFrame();
-    /// Ends that wait. From any thread. The driver gives no frame until it is prepared again.
+    /// Ends the driver's wait for a frame. The driver delivers no more frames until it is armed again.
+    /// Thread-safe.
     void abortDriverWait();
     /// See `StreamingDevice::isHung`.
     bool isDriverHung() const;
-    /// Once the acquisition thread has ended.
+    /// Disarms the driver. Call this after the acquisition thread has exited.
     void endAcquisition();
 
-    // Reading a recorded stream, from any thread; false or empty when there is none
+    // Reading a recorded stream. These functions are thread-safe. They return false or null if there is no
+    // such frame or if this is a live camera.
 
     bool frameNumberAtTime(Common::Timestamp time, std::uint64_t* frameNumber, Common::Timestamp* frameTime);
     bool frameTime(std::uint64_t frameNumber, Common::Timestamp* time);
@@ -151,7 +165,8 @@ signals:
     void sigStatusChanged(Ostrel::Camera::Status status, QString text, bool present, double frameRate);
     void sigStateChanged(Ostrel::CameraState state);
     void sigConversionChanged(Common::Conversion::Sequence conversion);
-    /// The user reviews the stream, which is to keep it.
+    /// Emitted when the user changes a review camera's conversion, which must then be stored in the
+    /// recording.
     void sigRecordedConversionChanged(const Lumetra::ExportFilter::CameraData& stream);
     void sigExportConversionChanged(Ostrel::CameraHandle camera, Common::Conversion::Sequence conversion);
     void sigLiveSettingsChanged();

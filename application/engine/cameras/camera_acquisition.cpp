@@ -9,7 +9,7 @@
 #include <chrono>
 #include <thread>
 
-// Where a camera's frames come from: its driver, or a recording.
+// This file contains the functions that get a camera's frames, from its driver or from a recording.
 
 namespace Ostrel {
 
@@ -45,7 +45,8 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     if (!m_impl->device)
         return false;
     m_impl->readDropLog();
-    // What is missing while nobody asks isn't lost. A recording does ask, also while its camera is away.
+    // Frames that are missing while none were requested don't count as lost. A running recording always
+    // requests frames, even while its camera is disconnected.
     if (!m_impl->isRecording) {
         const std::lock_guard lock(m_impl->dropMutex);
         m_impl->drops.skipTo({});
@@ -53,11 +54,12 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
     }
     m_impl->skipped = 0;
 
-    // A camera that is being recorded stays so when its acquisition is made anew.
+    // A camera being recorded stays armed for recording when its acquisition is restarted.
     const bool records = forRecording || m_impl->isRecording;
     const Common::DataTypeHandle format = m_impl->device->dataType();
     std::string reason = m_impl->arm(records);
-    // A camera that is back may send other images than before: its driver has told so, and can begin now.
+    // A camera that was reconnected may send other images than before. Its driver has reported that during
+    // the first attempt, so a second one can succeed.
     if (!reason.empty() && m_impl->device->dataType() != format)
         reason = m_impl->arm(records);
     const QString error = QString::fromStdString(reason);
@@ -65,7 +67,7 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
         emit sigStatusChanged(status(), statusText(), false, 0);
     if (!reason.empty()) {
         const bool isWanted = !records && error.endsWith(DeviceDriver::noCameraSelected);
-        // Until something else is wrong, once is enough.
+        // Show the same error only once, until a different one occurs.
         if (!quiet && !isWanted && std::exchange(m_impl->reportedStartError, error) != error)
             showMessage(Common::Log::Error, Common::text(name().toStdString(), ": ", reason), key());
         return false;
@@ -74,7 +76,8 @@ bool Camera::prepareAcquisition(bool forRecording, bool quiet) {
         dismissMessages(key());
     m_impl->deliversNoFrames &= m_impl->isRecording;
     m_impl->isArmedForRecording = records;
-    // Its rate begins at 0: a look before frames have come would tell that there is no camera.
+    // The frame rate starts at 0. Restart the timer to give the camera a full second; otherwise it could be
+    // shown as not detected.
     m_impl->inputMonitor.start();
     return true;
 }
@@ -120,7 +123,8 @@ Common::FrameHandle Camera::nextFrame() {
 }
 
 void Camera::Impl::waitBeforeNextRequest() const {
-    // Some drivers don't wait for a frame: asking them goes on at a small part of its distance.
+    // Some drivers return immediately if there is no frame. To avoid a busy loop, wait for a small part of
+    // the time since the last frame.
     const std::chrono::duration<double, std::milli> idle(sinceLastFrame.elapsedMilliseconds());
     std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));
 }
@@ -150,11 +154,12 @@ void Camera::Impl::measureSize(const Common::Frame& frame) {
 void Camera::Impl::checkDrops(const Common::Frame& frame) {
     bool isMeasured = false;
     const double measured = device->measuredFrameRate(&isMeasured);
-    // That of the frame before: a gap that ends with this one has lowered it.
+    // Use the rate measured at the previous frame, because a gap before this frame has already lowered the
+    // current rate.
     const double rate = std::exchange(rateForDrops, isMeasured ? measured : 0);
     if (dropLog == Application::RecordSettings::NoDropCheck)
         return;
-    // A bad line loses frames all the time.
+    // Show at most one message per second, because a bad connection may lose frames all the time.
     constexpr std::int64_t betweenMessages = 10'000'000;
     const Common::Timestamp time = frame.getTimestamp();
     std::unique_lock lock(dropMutex);

@@ -14,7 +14,7 @@
 #include <algorithm>
 #include <utility>
 
-// What a camera's frames are, and what is done with them: conversion and compression.
+// This file contains the functions for the data types, conversions and compression of a camera's frames.
 
 namespace Ostrel {
 
@@ -101,7 +101,7 @@ Common::Conversion::Sequence Camera::defaultConversionFor(const Common::DataType
 
 void Camera::setConversion(const Common::Conversion::Sequence& conversion) {
     if (m_impl->stream && theApplication && theApplication->isReviewPerspective()) {
-        // An export follows the display until it gets a conversion of its own.
+        // Exports use the same conversion as the display until the user chooses a different one.
         if (m_impl->settings.Conversion == m_impl->settings.ExportConversion)
             setExportConversion(conversion);
         if (!(conversion == m_impl->stream->conversion)) {
@@ -133,7 +133,7 @@ void Camera::Impl::openCompression() try {
     else if (stream)
         compression.setDataType(stream->dataType);
 } catch (...) {
-    // The settings stay, for the day when the module is back.
+    // Keep the settings, because the module may be available again later.
     reportUnusableCompression();
 }
 
@@ -151,7 +151,8 @@ std::unique_ptr<CompressionFilter> Camera::openCompressor(const Common::DataType
     auto filter = std::make_unique<CompressionFilter>(StreamingDevice::makeHostHandle(m_impl->device.get()),
                                                       info->module, info->config.data());
     const StreamingDeviceInfo block = m_impl->device->info();
-    // The driver knows more of its images, but may have changed them.
+    // The driver's description of its images is more detailed, but the images may have changed since `type`
+    // was determined.
     if (!(haveSameLayout(type, m_impl->device->dataType()) ? filter->setDeviceInfo(&block)
                                                            : filter->setDataType(type)))
         Common::raiseUnlogged("It refuses the camera's images.");
@@ -202,7 +203,7 @@ void Camera::clearCompressionFilter() {
 
 void Camera::configureCompressionFilter() {
     m_impl->compression.showDialog();
-    // Which may have been about the camera's format.
+    // The user may have changed a setting that decides whether the filter accepts the camera's format.
     if (m_impl->device)
         m_impl->compression.setDeviceInfo(m_impl->device->info());
     if (m_impl->keepCompressionConfig())

@@ -13,7 +13,7 @@
 
 namespace Ostrel {
 
-/// A named set of cameras. Owned by the camera manager; lives in the main thread.
+/// A named set of cameras. Owned by the `CameraManager`. Lives in the main thread.
 class CameraGroup : public QObject, public boost::enable_shared_from_this<CameraGroup> {
     Q_OBJECT
 
@@ -27,15 +27,15 @@ public:
     bool setName(const QString& name);
     const std::set<CameraKey>& cameraKeys() const { return m_cameras; }
 
-    /// Whether it was new.
+    /// Returns true if the camera was added. In that case, emits `sigChanged`, unless `quiet` is true.
     bool addCamera(CameraKey camera, bool quiet);
-    /// How many were new.
+    /// Returns the number of cameras added.
     int addCameras(const std::set<CameraKey>& cameras);
-    /// Whether it was there.
+    /// Returns true if the camera was in the group.
     bool removeCamera(CameraKey camera, bool quiet);
-    /// Whether all were there.
+    /// Returns true if all cameras were in the group.
     bool removeCameras(const std::set<CameraKey>& cameras, bool quiet);
-    /// As it was stored; quietly.
+    /// Sets the stored name and cameras without emitting `sigChanged`.
     void restore(const QString& name, const std::set<CameraKey>& cameras);
 
 signals:
@@ -46,12 +46,12 @@ private:
     std::set<CameraKey> m_cameras;
 };
 
-/// By the groups' own keys.
+/// Camera groups by their keys.
 using CameraGroups = std::map<std::uint64_t, CameraGroup::Handle>;
 
-/// The text of an archive, as the configuration file holds it.
+/// Returns the groups as the text of an archive, which is stored in the configuration file.
 std::string toArchive(const CameraGroups& groups);
-/// Raises a `std::exception` for a text that is no such archive.
+/// Throws a `std::exception` if `text` isn't such an archive.
 CameraGroups cameraGroupsFromArchive(const std::string& text);
 
 } // namespace Ostrel

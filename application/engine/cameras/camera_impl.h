@@ -16,67 +16,67 @@
 
 namespace Ostrel {
 
-/// The camera's insides, for its own sources only. What isn't said to be for other threads
-/// belongs to the main thread.
+/// Private members of `Camera`, for its own source files only. Main thread only, unless a comment says
+/// otherwise.
 struct Camera::Impl {
     Impl(Camera& camera, CameraKey key, const Settings& settings, int deviceIndex);
 
-    // What it stands for; fixed once it is made
+    // Set during construction and never changed
 
     Camera& camera;
     const CameraKey key;
-    /// -1 for a recorded stream.
+    /// -1 for a review camera.
     const int deviceIndex;
-    /// Of a live camera, unless its driver can't be used.
+    /// The driver of a live camera; null if it can't be used.
     std::unique_ptr<StreamingDevice> device;
-    // Of a recorded stream
+    // For review cameras
     Lumetra::ExportFilter::CameraDataHandle stream;
     boost::shared_ptr<FileSink> reader;
 
-    // As it is stored
+    // Stored settings
 
-    /// The main thread writes the name under `nameMutex`, for the threads that read it.
+    /// Other threads read the name, so it is only changed with `nameMutex` locked.
     Settings settings;
     mutable std::mutex nameMutex;
-    /// Of `settings`, for the acquisition thread.
+    /// Copy of `settings.FrameSkip` for the acquisition thread.
     std::atomic<int> frameSkip;
-    /// Each frame needs those before it.
+    /// True if the user's "Frame skip" is ignored, because each frame is needed to decode the next ones.
     std::atomic<bool> cannotSkip = false;
 
     void openDevice();
     void openCompression();
-    /// While an exception is handled that tells why.
+    /// Shows an error with the text of the exception being handled.
     void reportUnusableCompression() const;
     void emitChanged() { emit camera.sigChanged(camera.shared_from_this()); }
 
-    // What the user sees of it
+    // State shown in the windows
 
-    /// Looks each second how fast the frames come.
+    /// Calls `checkInput` every second.
     QTimer inputMonitor;
     double frameRate = 0;
     QString startError;
-    /// The last one that the user was told.
+    /// The start error that was last shown to the user.
     QString reportedStartError;
     CameraState state;
     bool isSelected = false;
-    /// The driver's settings widget, until its window deletes it.
+    /// The driver's settings widget; null if there is none or its window has deleted it.
     QPointer<QObject> embeddedDialog;
 
     bool isLive = false, isPaused = false, isReviewing = false, isExporting = false;
 
-    /// After `FrameSkip`.
+    /// Returns the current frame rate after skipped frames have been removed.
     double measuredFrameRate() const;
     void checkInput();
     bool deliversNoFrames = false;
-    /// Tells when a camera that is being recorded sends nothing any more, and when it does again.
+    /// Shows a message when a camera being recorded stops sending frames, and when it sends frames again.
     void reportOutageIfChanged();
     bool isOutageReported = false;
-    /// Of the recording that runs.
+    /// Number of formats of the running recording that can't record the camera's images any more.
     int omittingFormatCount = 0;
     void updateState();
 
     CameraCompressor compression;
-    /// Into `settings`; false without a filter.
+    /// Copies the compression filter's configuration to `settings`. Returns false if there is none.
     bool keepCompressionConfig();
 
     Common::DataTypeHandle convertedType(const Common::DataTypeHandle& dataType,
@@ -87,35 +87,35 @@ struct Camera::Impl {
     std::atomic<bool> isRecording = false;
     std::atomic<bool> isArmedForRecording = false;
     std::atomic<bool> isStoppingRecord = false;
-    /// An `Application::RecordSettings::DropLog`.
+    /// A value of `Application::RecordSettings::DropLog`.
     std::atomic<int> dropLog = 0;
 
     void readDropLog();
     bool deliversForRecording() const { return (isRecording || isArmedForRecording) && !isStoppingRecord; }
 
     std::mutex dropMutex;
-    // Guarded by `dropMutex`; of the recording that runs.
+    // Protected by `dropMutex`. These fields describe the running recording.
     FrameDropCheck drops;
     std::optional<Common::Timestamp> lastDropReport;
     std::uint64_t unreportedDrops = 0, firstUnreportedDrop = 0;
 
-    // For the thread that acquires; for the main thread while none does
+    // Used on the acquisition thread, or on the main thread while the camera isn't acquiring
     int skipped = 0;
     double rateForDrops = 0;
-    /// Over the last 50 frames or so; for any thread.
+    /// Average of about the last 50 frames, in bytes. Thread-safe.
     std::atomic<double> meanFrameSize = 0;
     Common::Stopwatch sinceLastFrame{true};
 
     void checkDrops(const Common::Frame& frame);
-    // At the start and the end of a recording
+    // Called at the start and the end of a recording
     void resetDrops();
     void reportTotalLoss();
-    /// Why the driver isn't ready for frames; empty when it is.
+    /// Arms the driver. Returns an error message, or an empty string if the driver is ready.
     std::string arm(bool records);
     void measureSize(const Common::Frame& frame);
-    /// As the user's "Frame skip" asks for.
+    /// Returns true if the frame must be skipped because of the user's "Frame skip" setting.
     bool isSkipped(const Common::Frame& frame);
-    /// After a call that brought no frame.
+    /// Waits for a moment after a request that returned no frame.
     void waitBeforeNextRequest() const;
 };
 

@@ -30,7 +30,7 @@ bool isInitialized() {
     return theApplication && theApplication->isInitialized();
 }
 
-/// Times of their making: no key is used twice.
+/// Returns a key that isn't in the map. Keys are based on the current time, so that none is ever used again.
 template <typename Map>
 std::uint64_t drawKey(const Map& taken) {
     std::uint64_t key = Common::Timestamp::now().ticks();
@@ -53,27 +53,29 @@ struct CameraManager::Impl {
     CameraManager& manager;
 
     mutable std::mutex mutex;
-    // Changed in the main thread only, with `mutex` held. Cameras are made and destroyed without
-    // it: their drivers take their time, and may ask for a camera.
+    // Protected by `mutex`, and changed on the main thread only. Cameras are created and destroyed without
+    // locking the mutex, because drivers can be slow and may look up a camera.
     Cameras cameras;
     Cameras reviewCameras;
     CameraGroups groups;
 
-    // The main thread's own
+    // Main thread only
 
-    /// As the file holds them: they are written back until somebody can read them.
+    /// Stored cameras that can't be read. They are written back unchanged, because they may be readable the
+    /// next time the program starts.
     QVector<ConfigurationFile::Values> unreadableCameras;
-    /// Until the user makes a group.
+    /// Stored groups that can't be read. They are kept until the user creates a new group.
     QVariant unreadableGroups;
 
     bool isModified = false;
-    /// Runs from the last change of a camera's settings: while the user drags a slider there are
-    /// many a second.
+    /// Saves the cameras half a second after the last change to their settings, because dragging a slider
+    /// makes many changes per second.
     QTimer saveSoon;
 
     Cameras& map(bool review) { return review ? reviewCameras : cameras; }
 
-    /// Without storing or announcing it. False when it can't be made, which is reported.
+    /// Creates a camera, but doesn't store it or emit a signal. Returns false if the camera can't be created,
+    /// which is reported.
     bool makeCamera(const Camera::Settings& settings, CameraKey key);
     void cameraSettingsChanged();
     void groupsChanged();
@@ -153,7 +155,8 @@ void CameraManager::Impl::restoreCameras(const ConfigurationFile& file) {
         askToRemoveUnreadable();
 }
 
-/// Else they would be reported at each start.
+/// Asks whether to remove the cameras that can't be read. Otherwise, they would be reported each time the
+/// program starts.
 void CameraManager::Impl::askToRemoveUnreadable() {
     const int count = unreadableCameras.size();
     const QString text =
@@ -381,7 +384,7 @@ void CameraManager::onApplicationStateChanged() {
     emit sigCameraGroupMapChanged();
 }
 
-// Cameras of the recording under review
+// Review cameras
 
 CameraKey CameraManager::addReviewCamera(const Lumetra::ExportFilter::CameraDataHandle& stream,
                                          const boost::shared_ptr<FileSink>& reader) {

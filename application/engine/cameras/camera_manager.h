@@ -30,35 +30,36 @@ public:
     CameraManager();
     ~CameraManager() override;
 
-    /// Reads the stored cameras and groups. What can't be read stays stored as it is.
+    /// Creates the stored cameras and groups. Entries that can't be read stay in the configuration file,
+    /// unless the user chooses to remove them.
     void restore();
-    /// Stores them when something changed, or with `markModified` in any case.
+    /// Stores the cameras and groups if something has changed or `markModified` is true.
     void save(bool markModified);
-    /// Once all managers are there; further calls change nothing.
+    /// Call this once all managers exist. Further calls have no effect.
     void connectSignals();
 
     // Live cameras
 
-    /// 0 when it can't be made, which is reported.
+    /// Returns the new camera's key, or 0 if the camera can't be created, which is reported.
     CameraKey addCamera(const Camera::Settings& settings);
     bool insertCamera(const Camera::Settings& settings, CameraKey key);
     void deleteCameras(const std::set<CameraKey>& cameras);
-    /// Live or under review; raises for any other key.
+    /// Returns a live camera or a review camera. Throws for any other key.
     CameraHandle camera(CameraKey key) const;
-    /// Whether there is a live camera with that key.
+    /// Returns true if there is a live camera with this key.
     bool hasCamera(CameraKey key) const;
     int cameraCount(bool review) const;
     std::map<CameraKey, CameraHandle> cameras(bool review) const;
-    /// 0 when there is none.
+    /// Returns 0 if there is no such camera.
     CameraKey findCamera(const QString& name) const;
     bool isCameraNameUnique(const CameraHandle& camera, const QString& name) const;
     QString uniqueCameraName(const QString& base) const;
     std::set<CameraKey> liveCamerasWithDriverFlag() const;
-    /// For the next camera: the lowest number, from 0, that no live camera has. Drivers choose
-    /// ports by it.
+    /// Returns the device index for the next camera: the lowest number, from 0, that no live camera has.
+    /// Drivers use this index to choose a port.
     int freeDeviceIndex() const;
 
-    // Cameras of the recording under review
+    // Review cameras
 
     CameraKey addReviewCamera(const Lumetra::ExportFilter::CameraDataHandle& stream,
                               const boost::shared_ptr<FileSink>& reader);
@@ -70,7 +71,7 @@ public:
 
     std::uint64_t addCameraGroup(const QString& name, const std::set<CameraKey>& cameras);
     bool removeCameraGroup(std::uint64_t key);
-    /// Raises for an unknown key.
+    /// Throws for an unknown key.
     CameraGroup::Handle cameraGroup(std::uint64_t key) const;
     CameraGroups cameraGroups() const;
     std::optional<std::uint64_t> findCameraGroup(const QString& name) const;
@@ -82,7 +83,7 @@ signals:
     void sigCameraGroupMapChanged();
 
 private:
-    // Of the operation manager, for all cameras
+    // Connected to the signals of the `OperationManager`, which are passed on to all cameras
     void onStartOperation(Operation operation, CameraKey camera);
     void onStopOperation(Operation operation, CameraKey camera);
     void onPauseRecord(CameraKey camera, bool paused);

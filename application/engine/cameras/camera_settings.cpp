@@ -11,7 +11,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Stored as a count and so many numbers.
+/// A block in its stored form. The archive contains the number of bytes, followed by the bytes as numbers.
 struct StoredBlock {
     std::uint8_t bytes[StreamingDeviceInfo::configSize];
 };
@@ -31,7 +31,7 @@ Camera::Settings::Settings(const Lumetra::ExportFilter::CameraData& stream) : Se
 
 namespace boost::serialization {
 
-/// For both directions: texts and blocks go through their stored forms.
+/// Loads or saves the settings. Strings and blocks are converted to and from their stored forms.
 template <typename Archive>
 void serialize(Archive& archive, Ostrel::Camera::Settings& settings, unsigned) {
     const auto text = [&archive](const char* tag, QString& text) {

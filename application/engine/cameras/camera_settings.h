@@ -10,15 +10,16 @@
 
 namespace Ostrel {
 
-/// A camera as it is stored. The archive's layout is that of `save`, whatever the order here;
-/// stored cameras of earlier versions must stay readable.
+/// The stored settings of a camera. The layout of the archive is defined by `serialize` in the source file,
+/// not by the order of these fields. It must not change, because cameras stored by earlier versions must stay
+/// readable.
 struct Camera::Settings {
     using Block = std::array<std::uint8_t, StreamingDeviceInfo::configSize>;
 
     QString Name;
-    /// Frames a second on the screen; 0: no limit.
+    /// Maximum number of frames per second on the screen; 0: no limit.
     std::uint32_t MaxDisplayFrameRate = 30;
-    /// The name by which the driver's module is stored.
+    /// Name by which the driver's module is stored.
     QString DriverModule;
     QString DriverModel;
     Block DriverSettings{};
@@ -28,16 +29,16 @@ struct Camera::Settings {
     /// Empty: no compression.
     QString CompressionFilterModule;
     Block CompressionFilterSettings{};
-    /// Frames left out after each one that is kept.
+    /// Number of frames to skip after each frame that is kept.
     std::int32_t FrameSkip = 0;
 
     Settings() { DeviceInfo.size = StreamingDeviceInfo::blockSize; }
-    /// Those of a recorded stream.
+    /// Creates the settings for a review camera.
     explicit Settings(const Lumetra::ExportFilter::CameraData& stream);
 
-    /// The text of an archive, as the configuration file holds it.
+    /// Returns the settings as the text of an archive, which is stored in the configuration file.
     std::string toArchive() const;
-    /// Raises a `std::exception` for a text that is no such archive.
+    /// Throws a `std::exception` if `text` isn't such an archive.
     static Settings fromArchive(const std::string& text);
 };
 

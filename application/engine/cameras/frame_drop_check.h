@@ -4,15 +4,16 @@
 
 namespace Ostrel {
 
-/// Finds frames that a camera has lost by the time between those that came.
+/// Estimates how many frames a camera has lost, based on the time between the frames that arrived.
 class FrameDropCheck {
 public:
-    /// How many are missing before the frame of this time. Times that run backwards, and rates
-    /// that leave no measurable time between frames, tell nothing.
+    /// Returns the number of frames that are missing before the frame with this time. Returns 0 if the time
+    /// is earlier than that of the previous frame, or if the frame rate is 0 or too high to measure.
     std::uint64_t missingBefore(Common::Timestamp time, double framesPerSecond);
-    /// The frame counts as the previous one, whatever was lost before it; time 0 is none.
+    /// Makes this the time of the previous frame, and ignores any losses before it. 0: there is no previous
+    /// frame.
     void skipTo(Common::Timestamp time) { m_previous = time; }
-    /// The total begins anew.
+    /// Resets the total.
     void restart() { m_total = 0; }
     std::uint64_t total() const { return m_total; }
 

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// Whether frames of both types can follow each other in one file, which tells only once what its
-/// pixels are.
+/// Returns true if frames of both types have the same pixel format and size. Only then can they be stored in
+/// a file that describes its pixels only once.
 bool haveSameLayout(const Common::DataTypeHandle& type, const Common::DataTypeHandle& other);
 
 } // namespace Ostrel

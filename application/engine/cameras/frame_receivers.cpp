@@ -23,7 +23,7 @@ void FrameReceivers::remove(NotifyCameraFrame* receiver) {
     m_receivers.erase(receiver);
     m_wantPrerollFrames.erase(receiver);
     m_changed.notify_all();
-    // A receiver that removes itself is not to wait for its own end.
+    // A receiver that removes itself while processing a frame must not wait for itself.
     if (m_thread != std::this_thread::get_id())
         m_changed.wait(lock, [&] { return m_receiving != receiver; });
 }
@@ -68,7 +68,7 @@ void FrameReceivers::deliver(const CameraFrame::Handle& frame, bool untilTaken,
         const bool isDone = isTaken || !untilTaken || m_changed.wait_for(lock, beforeNextOffer, [&] {
             return m_isClosed || m_receivers.count(receiver) == 0;
         });
-        // Others may have come or gone meanwhile.
+        // Receivers may have been added or removed in the meantime, so look up the position again.
         next = isDone ? m_receivers.upper_bound(receiver) : m_receivers.find(receiver);
     }
 }

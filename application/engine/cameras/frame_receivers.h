@@ -16,17 +16,21 @@ class FrameReceivers {
 public:
     void add(NotifyCameraFrame* receiver);
     bool isEmpty() const;
-    /// Waits only while this receiver has a frame in its hands; then it isn't called any more.
+    /// Removes a receiver. The receiver isn't called after this function returns. Waits only if the receiver
+    /// is processing a frame.
     void remove(NotifyCameraFrame* receiver);
-    /// As `remove` for all of them.
+    /// Removes all receivers in the same way.
     void removeAll();
-    /// Offers the frame to each. With `untilTaken` a receiver that refuses it is asked again. Who has just
-    /// begun and `wantsPrerollFrames` gets those first.
+    /// Delivers a frame to all receivers. With `untilTaken`, a frame that a receiver rejects is offered again
+    /// until the receiver takes it. New receivers that return true from `wantsPrerollFrames` get
+    /// `prerollFrames` first.
     void deliver(const CameraFrame::Handle& frame, bool untilTaken,
                  const PrerollFrames::Frames& prerollFrames = {});
-    /// On the source's thread: until there is somebody to receive; false once they are closed.
+    /// Waits until there is a receiver. Returns false after `close` was called. Called on the source's
+    /// thread.
     bool waitForReceiver();
-    /// For the end of the source: nobody is waited for. A frame under way still gets to all.
+    /// Ends the delivery of frames without waiting for any receiver. A frame that is being delivered still
+    /// reaches all of them.
     void close();
 
 private:
@@ -36,12 +40,14 @@ private:
     std::condition_variable m_changed;
     std::set<NotifyCameraFrame*> m_receivers;
     std::set<NotifyCameraFrame*> m_wantPrerollFrames;
-    /// The one that has a frame in its hands, on that thread.
+    /// The receiver that is processing a frame, or null.
     NotifyCameraFrame* m_receiving = nullptr;
+    /// The thread that delivers the frames.
     std::thread::id m_thread;
     bool m_isClosed = false;
 
-    /// The first failure is logged; others would come with every frame. The thread's own.
+    /// True if an exception was logged. Further ones aren't, because they could occur with every frame. Used
+    /// on the source's thread only.
     bool m_isReported = false;
 };
 

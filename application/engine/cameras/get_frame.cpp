@@ -19,7 +19,7 @@ void GetFrame::finish() {
 }
 
 void GetFrame::onFrame(const Common::FrameHandle& frame) {
-    // Frames that were on their way still come.
+    // Frames that were already in the event queue still arrive after `finish`.
     if (!m_timer.isActive())
         return;
     finish();
@@ -36,7 +36,7 @@ void GetFrame::onTimeout() {
 }
 
 void GetFrame::fail(const std::string& text) {
-    // Whoever shows the text may destroy this object meanwhile.
+    // The callback may destroy this object, so call a copy of it.
     const ErrorCallback callback = m_errorCallback;
     callback(QString::fromStdString(text));
 }

@@ -8,22 +8,23 @@
 
 namespace Ostrel {
 
-/// Waits for the next live frame of a camera, as it comes from its driver. The main thread's own.
-/// It calls back once, with the frame or with what went wrong, or never when it is destroyed
-/// before.
+/// Waits for the next live frame of a camera, as its driver delivers it. Main thread only.
+///
+/// Calls one of the callbacks once, with the frame or an error message. If this object is destroyed before
+/// that, neither of them is called.
 class GetFrame : public QObject {
 public:
     using FrameCallback = std::function<void(const Common::FrameHandle& frame)>;
     using ErrorCallback = std::function<void(const QString& text)>;
 
-    /// What `frameCallback` throws goes to `errorCallback`.
+    /// If `frameCallback` throws an exception, `errorCallback` is called with its text.
     GetFrame(const CameraHandle& camera, int timeoutMilliseconds, FrameCallback frameCallback,
              ErrorCallback errorCallback);
 
 private:
     void onFrame(const Common::FrameHandle& frame);
     void onTimeout();
-    /// Later frames and the timer don't reach it any more.
+    /// Stops the timer, and ignores all further frames.
     void finish();
     void fail(const std::string& text);
 

@@ -36,7 +36,8 @@ LiveCameras::Suspension::Suspension(LiveCameras& live, std::set<CameraKey> camer
 
 LiveCameras::Suspension::~Suspension() {
     m_live.m_suspensions.erase(this);
-    // Whatever has changed meanwhile may be what they lacked.
+    // Try the cameras that failed to start again: the change for which they were suspended may have fixed the
+    // cause.
     std::erase_if(m_live.m_failedCameras,
                   [this](CameraKey key) { return m_cameras.count(key) || m_cameras.count(0); });
     m_live.updateAcquisitions(false);
@@ -112,8 +113,8 @@ bool LiveCameras::start(const std::set<CameraKey>& keys, bool forRecording, bool
         m_acquisitions[key] = {camera, boost::make_shared<Acquire>(camera, true)};
     for (const auto& [key, camera] : cameras)
         Displays::instance().showFrames(key, *m_acquisitions[key].frames);
-    // A recording needs the first one: with H.264 nothing can be shown without it. One that can't begin
-    // gets none.
+    // The recording must get the first frame, because with H.264, later frames can't be decoded without it.
+    // If one of its cameras failed to start, the recording can't start either, so it gets no frames.
     if ((notStarted.empty() || !forRecording) && m_startCallback)
         m_startCallback(keysOf(cameras));
     for (const auto& [key, camera] : cameras)
@@ -131,7 +132,7 @@ void LiveCameras::postponeAction(std::function<void()> action) {
 void LiveCameras::runPostponedActions() {
     if (!m_postponedActions.empty())
         QTimer::singleShot(0, &m_retry, [this] {
-            // Each is postponed again when cameras are being started or stopped once more.
+            // If cameras are being started or stopped by then, the action is postponed again.
             for (const auto& action : std::exchange(m_postponedActions, {}))
                 action();
         });
@@ -148,7 +149,8 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
         else if (const auto camera = cameras.find(key); camera != cameras.end())
             stopping.push_back({camera->second, nullptr});
     }
-    // All are told before anybody is waited for: together they take the time of the slowest.
+    // Tell all drivers to stop before waiting for any of them. This way, the wait only takes as long as the
+    // slowest driver.
     for (const Acquisition& acquisition : stopping)
         if (acquisition.frames)
             acquisition.frames->requestStop();
@@ -156,7 +158,8 @@ void LiveCameras::stop(const std::set<CameraKey>& keys) {
         acquisition.camera->abortDriverWait();
     {
         const QScopedValueRollback rollback(m_isStopping, true);
-        // Windows may close meanwhile.
+        // Windows may close while this function waits. They can then still be removed from these
+        // acquisitions.
         const auto ending = m_ending.insert(m_ending.end(), stopping.begin(), stopping.end());
         for (const Acquisition& acquisition : stopping)
             if (acquisition.frames)
@@ -184,7 +187,8 @@ void LiveCameras::updateAcquisitions(bool quiet) {
     for (const auto& [key, camera] : liveCameras())
         if (shown.count(key) || m_manager.isRecording(key))
             wanted.insert(key);
-    // A camera that was unwanted for a while is asked at once when it is wanted again.
+    // Remove the cameras that aren't wanted at the moment. They are then tried immediately when they are
+    // wanted again.
     std::erase_if(m_failedCameras, [&](CameraKey key) { return !wanted.count(key); });
     std::erase_if(unwanted, [&](CameraKey key) { return wanted.count(key) > 0; });
     std::erase_if(wanted, [this](CameraKey key) { return m_failedCameras.count(key) > 0; });

@@ -30,9 +30,9 @@ public:
     /// needs them.
     class Suspension {
     public:
-        /// Camera 0 stands for all, those added later too.
+        /// Key 0 stands for all cameras, including those added later.
         Suspension(LiveCameras& live, std::set<CameraKey> cameras);
-        /// Starts those that are wanted now.
+        /// Starts the cameras that should be acquiring now.
         ~Suspension();
         Suspension(const Suspension&) = delete;
         Suspension& operator=(const Suspension&) = delete;
@@ -49,25 +49,27 @@ public:
     LiveCameras& operator=(const LiveCameras&) = delete;
 
     using StartCallback = std::function<void(const std::set<CameraKey>& started)>;
-    /// Makes the recording a receiver of these cameras. Called before their first frame.
+    /// Sets the function that makes the recording a receiver of the cameras that have started. It is called
+    /// before their first frame.
     void setStartCallback(StartCallback callback) { m_startCallback = std::move(callback); }
 
-    /// Camera 0 stands for any.
+    /// Key 0 stands for any camera.
     bool isAcquiring(CameraKey camera) const;
-    /// Empty when the camera doesn't acquire.
+    /// Returns null if the camera isn't acquiring.
     boost::shared_ptr<FrameSource> acquisition(CameraKey camera) const;
-    /// Whether a recording of the camera that begins now has a key frame to begin with.
+    /// Returns true if a recording that starts now would get a key frame of this camera, so that it can
+    /// decode the next frame.
     bool hasKeyFrame(CameraKey camera) const;
     std::set<CameraKey> acquiring() const { return keysOf(m_acquisitions); }
 
-    /// Also from those that are being stopped.
+    /// Removes the receiver, also if the camera is being stopped.
     void removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
 
-    /// Ignores keys that belong to no live camera, cameras that acquire already, and cameras whose
-    /// acquisition is suspended. Returns false if a camera didn't start; the others run. Unless `quiet`, the
-    /// user is told why. Must not be called while `isBusy`.
+    /// Starts these cameras, except those that are already acquiring or suspended. Keys that don't belong to
+    /// a live camera are ignored. Returns false if a camera didn't start; the others run. The reason is then
+    /// shown, unless `quiet` is true. Must not be called while `isBusy`.
     bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet = false);
-    /// Returns when no driver is asked for frames any more.
+    /// Stops these cameras. Afterwards, no more frames are requested from their drivers.
     void stop(const std::set<CameraKey>& cameras);
     /// Returns true while cameras are being started or stopped. Events may be processed in the meantime,
     /// because some drivers process events while they start, and `Acquire::wait` does so while a driver is
@@ -82,7 +84,7 @@ public:
     /// recorded or, unless the program is in the review perspective, if a window shows it. Postponed while
     /// `isBusy`.
     void updateAcquisitions(bool quiet);
-    /// Starts none from now on.
+    /// Ensures that no more cameras are started.
     void close() {
         m_isClosed = true;
         m_postponedActions.clear();
@@ -100,14 +102,15 @@ private:
     OperationManager& m_manager;
     StartCallback m_startCallback;
     std::map<CameraKey, Acquisition> m_acquisitions;
-    /// Those that are being stopped, each until its driver has returned.
+    /// Acquisitions that are being stopped, until their drivers have returned.
     std::list<Acquisition> m_ending;
     std::set<const Suspension*> m_suspensions;
-    /// They have just been asked in vain. `m_retry` asks them again.
+    /// Cameras that failed to start. `m_retry` tries them again.
     std::set<CameraKey> m_failedCameras;
     QTimer m_retry;
-    /// While cameras are being started: those that are ready, and those that an event has stopped.
+    /// While cameras are being started: those whose drivers are armed.
     std::set<CameraKey> m_prepared;
+    /// Set only while cameras are being started: those that were stopped by an event in the meantime.
     std::optional<std::set<CameraKey>> m_stoppedDuringStart;
     bool m_isStopping = false;
     std::vector<std::function<void()>> m_postponedActions;

@@ -6,10 +6,11 @@ class StreamingDevice;
 
 namespace Ostrel {
 
-/// What a filter or driver has as its configuration, filled up with zeros; all zeros for none.
+/// Returns the configuration of a filter or driver as a block of fixed size, with zeros after its end.
+/// Returns only zeros if `configuration` is null.
 Camera::Settings::Block settingsBlock(const Common::BufferHandle& configuration);
 
-/// Those of a new camera, as its driver has just been opened.
+/// Returns the settings for a new camera whose driver has just been opened.
 Camera::Settings newCameraSettings(const QString& name, const StreamingDevice& device);
 
 } // namespace Ostrel

@@ -12,7 +12,8 @@ public:
     /// receiver can't take the frame now. A review then offers the frame again until it is taken, and so does
     /// an export with its last frame. Live acquisitions don't.
     virtual bool notifyFrame(CameraFrame::Handle frame) = 0;
-    /// Whether it wants to have, before a live camera's next frame, the earlier ones that this needs.
+    /// Returns true if the receiver wants to get the earlier frames that are needed to decode its first live
+    /// frame.
     virtual bool wantsPrerollFrames() const { return false; }
 
 protected:

@@ -29,7 +29,8 @@ const PrerollFrames::Frames& PrerollFrames::trimFor(const CameraFrame::Handle& n
 }
 
 void PrerollFrames::add(const CameraFrame::Handle& frame) {
-    // Some cameras send a key frame only when they are asked for their stream.
+    // In bytes. Without a limit, the frames could fill the memory, because some cameras send a key frame only
+    // when their stream is set up.
     constexpr std::uint64_t limit = 64 << 20;
     trimFor(frame);
     if (!m_canDecodeNextFrame || !CompressedFrame::usesInterFrameCompression(*frame->frame()))

@@ -7,31 +7,35 @@
 
 namespace Ostrel {
 
-/// One camera's frames since the last key frame, for whoever begins or goes on with it: a picture of H.264
-/// needs those before it. They are marked as `CameraFrame::Preroll`. Of cameras that renew their pictures
-/// bit by bit it has those of one round more, so that the next picture is whole.
+/// Keeps a camera's frames since the last key frame, marked as `CameraFrame::Preroll`. With H.264, a receiver
+/// that starts, or continues after a pause, needs them to decode its first frame. Other codecs don't need
+/// earlier frames. There is no lock.
 ///
-/// Others than H.264 need none. It has no lock.
+/// Some cameras don't send complete key frames, but refresh the picture bit by bit. For these, the frames
+/// since the previous key frame are kept, too, so that the next picture is complete.
 class PrerollFrames {
 public:
     using Frames = std::deque<CameraFrame::Handle>;
 
-    /// What this frame, the next one, needs of those before it.
+    /// Returns the earlier frames that are needed to decode `next`, and removes all others. `next` must be
+    /// the frame after the last one that was added.
     const Frames& trimFor(const CameraFrame::Handle& next);
     /// Adds the frame, marked as `CameraFrame::Preroll`, if later frames may need it.
     void add(const CameraFrame::Handle& frame);
-    /// False after a gap, up to the next key frame: the next frame can't be shown.
+    /// Returns false after a gap until the next key frame, because the frames in between can't be decoded.
     bool canDecodeNextFrame() const { return m_canDecodeNextFrame; }
-    /// The next frame finds those that it needs elsewhere: all of them have been taken.
+    /// Removes all frames. Call this after passing them on to the receiver, which then has everything it
+    /// needs to decode the next frame.
     void clear();
-    /// There is a gap behind them.
+    /// Removes all frames because the next one is missing. Further frames are ignored until a key frame
+    /// arrives.
     void discardUntilKeyFrame();
-    /// Without gaps in the order in which they came.
+    /// The frames in the order in which they arrived, without gaps.
     const Frames& frames() const { return m_frames; }
 
 private:
     Frames m_frames;
-    /// The place of the last key frame.
+    /// Position of the last key frame in `m_frames`.
     std::size_t m_lastKeyFrame = 0;
     std::uint64_t m_bytes = 0;
     bool m_canDecodeNextFrame = true;

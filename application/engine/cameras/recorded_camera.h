@@ -9,13 +9,13 @@
 
 namespace Ostrel {
 
-/// A live camera as a recording sees it.
+/// The functions of a live camera that recordings use.
 class RecordedCamera {
 public:
     virtual ~RecordedCamera() = default;
 
-    /// Name, data type before conversion, conversion and compression as they are now. In the main
-    /// thread.
+    /// Returns the camera's current name, data type before conversion, conversion and compression. Main
+    /// thread only.
     virtual Lumetra::ExportFilter::CameraData description() const = 0;
     /// Opens a compression filter for one recording, set to images of this type. The recording doesn't share
     /// the camera's own filter. So its stream is compressed in the same way until the end, even if the
@@ -24,7 +24,7 @@ public:
     virtual std::unique_ptr<CompressionFilter> openCompressor(const Common::DataTypeHandle& type) const = 0;
 };
 
-/// The order of the keys is that of the streams in the files.
+/// The keys have the same order as the streams in the files.
 using RecordedCameras = std::map<CameraKey, boost::shared_ptr<RecordedCamera>>;
 using CameraDescriptions = std::map<CameraKey, Lumetra::ExportFilter::CameraData>;
 using CameraCompressors = std::map<CameraKey, std::unique_ptr<CompressionFilter>>;

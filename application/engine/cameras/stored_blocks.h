@@ -7,18 +7,20 @@
 
 #include <array>
 
-/// How the archives of cameras and camera groups hold texts and device descriptions: as
-/// binary blocks of fixed size.
+/// Archives of cameras and camera groups store strings and device descriptions as binary blocks of a fixed
+/// size.
 namespace Ostrel {
 
-/// Zero-terminated UTF-8 in 4096 bytes; what doesn't fit is cut off after a whole character.
+/// Stores a string as zero-terminated UTF-8 in 4096 bytes. Longer strings are cut off after a complete
+/// character.
 struct QVQString {
     QString text;
 
     static constexpr std::size_t blockSize = 4096;
     using Block = std::array<char, blockSize>;
     Block toBlock() const;
-    /// Text that isn't UTF-8 comes from systems with one byte a character.
+    /// Decodes text that isn't valid UTF-8 as Latin-1, because it comes from a system with one byte per
+    /// character.
     static QString fromBlock(const Block& block);
 
     template <typename Archive>
@@ -35,7 +37,7 @@ struct QVQString {
     BOOST_SERIALIZATION_SPLIT_MEMBER()
 };
 
-/// A device description in place.
+/// Stores and loads a device description in place, without a copy.
 struct SerializeDataType {
     StreamingDeviceInfo& info;
 

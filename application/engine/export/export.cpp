@@ -32,30 +32,30 @@ struct Export::Impl {
     const ExportFilterWrapper::Handle filter;
     const int instance;
     const bool timestampsOnly;
-    /// Frames go into the native format as they were recorded.
+    /// True for the native format, which stores frames as they were recorded.
     const bool isNative;
-    /// A file holds all frames, and they must be alike.
+    /// True if one file contains all frames, and they must have the same size and pixel format.
     const bool holdsOneSize;
-    /// Set once more by the thread that reads, before its first frame.
+    /// The reading thread may change this before it reads the first frame.
     std::atomic<std::uint64_t> firstFrame = 0;
     std::uint64_t lastFrame = 0;
 
-    // Of the thread that reads
+    // For the reading thread
     std::thread reader;
     std::unique_ptr<ConversionSequence> conversion;
     void read();
     std::uint64_t firstNeeded();
     std::optional<ExportedFrame> readFrame(std::uint64_t number);
-    /// Of the first frame, if all must be alike.
+    /// The data type of the first frame. If `holdsOneSize` is true, the others must be the same.
     Common::DataTypeHandle dataType;
-    /// How many frames, and why the first of them.
+    /// Counts a skipped frame, and keeps the reason for the first one.
     void skipFrame(const std::string& why);
     std::uint64_t skippedFrames = 0;
     std::string reason;
 
     ExportQueue queue;
 
-    // Of the thread that writes
+    // For the writing thread
     std::thread writer;
     std::optional<ExportFileNames> names;
     FrameReceivers receivers;
@@ -82,7 +82,8 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
                    (filter->capabilities() & Lumetra::ExportFilter::OneSizePerFile) != 0) {
     const std::string failure =
         Common::text("Unable to start export for camera \"", stream.name.toStdString(), '"');
-    // Several frames may share the first time, and where a clock was set back times don't rise.
+    // Don't look up frames by time if the range starts or ends with the recording: several frames may have
+    // the same first time, and times may decrease where the clock was set back.
     std::uint64_t first = 0;
     lastFrame = stream.frameCount - 1;
     if ((request.startTime > stream.firstTime &&
@@ -90,7 +91,8 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
         (request.stopTime.ticks() && request.stopTime < stream.lastTime &&
          !camera->frameNumberAtTime(request.stopTime, &lastFrame, nullptr)))
         Common::raiseUnlogged(failure + ". Its frames can't be found.");
-    // The range begins behind the change and ends before it: what lies between is more than was asked for.
+    // The range starts after the clock was set back and ends before that. Export all frames, which is more
+    // than the user has asked for.
     if (lastFrame < first) {
         first = 0;
         lastFrame = stream.frameCount - 1;
@@ -123,7 +125,8 @@ void Export::abort() {
     m_impl->queue.closeAndDiscard();
     m_impl->receivers.close();
     m_impl->receivers.removeAll();
-    // The writer may be waiting for an answer about a file, that only the main thread can bring.
+    // The writing thread may be waiting for the user's answer about an existing file, which only the main
+    // thread can provide.
     m_impl->filter->cancelWriting();
 }
 
@@ -142,7 +145,7 @@ void Export::start() {
     m_impl->writer = std::thread([this] {
         QThread::currentThread()->setObjectName("Export:WriteStation: " + QString::number(m_impl->instance));
         m_impl->write();
-        // Its frame may be on a drive that doesn't answer: the main thread never waits for it.
+        // The reading thread may be waiting for an unresponsive drive, so never join it on the main thread.
         m_impl->reader.join();
         emit sigWritten({});
     });
@@ -189,8 +192,10 @@ void Export::Impl::read() {
                                  " left out: ", reason));
 }
 
-/// The native format keeps H.264 as it is, whose pictures can only be shown from a key frame on. Where a
-/// camera renews them bit by bit, they are whole one key frame later.
+/// Returns the first frame that must be exported so that `firstFrame` can be decoded. The native format
+/// stores H.264 frames as they are, and they can only be decoded from a key frame on. If a camera refreshes
+/// its picture bit by bit, the picture isn't complete until the next key frame, so one more key frame is
+/// needed.
 std::uint64_t Export::Impl::firstNeeded() {
     std::uint64_t first = firstFrame;
     std::optional<std::uint64_t> next;
@@ -198,7 +203,7 @@ std::uint64_t Export::Impl::firstNeeded() {
     for (std::uint64_t number = firstFrame;; --number) {
         const Common::FrameHandle frame = camera->readFrame(number, false);
         const auto compressed = frame ? CompressedFrame::read(*frame) : std::nullopt;
-        // Where the recording was interrupted, nothing before helps.
+        // If the recording was interrupted here, earlier frames don't help.
         if (!compressed || !compressed->usesInterFrameCompression() ||
             (next && compressed->counter + 1 != *next))
             return first;
@@ -213,7 +218,8 @@ std::uint64_t Export::Impl::firstNeeded() {
     }
 }
 
-/// Nothing when it can't be read or doesn't fit: the others may be sound.
+/// Returns nothing if the frame can't be read or doesn't fit into the file. The export then continues,
+/// because the other frames may be fine.
 std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
     ExportedFrame frame{number, {}, {}};
     try {
@@ -233,7 +239,7 @@ std::optional<ExportedFrame> Export::Impl::readFrame(std::uint64_t number) {
     const Common::DataTypeHandle type = frame.image->getDataType();
     if (!dataType)
         dataType = type;
-    // The camera was set otherwise meanwhile.
+    // The camera's settings were changed during the recording.
     if (holdsOneSize && type && !haveSameLayout(type, dataType)) {
         skipFrame(Common::text("Frame ", number + 1,
                                " has another size or pixel format than the first one. To export the others, "

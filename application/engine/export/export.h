@@ -21,8 +21,8 @@ class Export : public QObject, public FrameSource {
     Q_OBJECT
 
 public:
-    /// Adds the filter's output with that number. Raises when a folder can't be made or the user
-    /// keeps an existing file.
+    /// Adds an output with the number `instance` to the filter. Throws if the frames can't be found, if a
+    /// folder can't be created, or if the user keeps an existing file.
     Export(const ExportSettingsHandle& request, CameraKey camera,
            const Lumetra::ExportFilter::CameraDataHandle& stream, int instance, bool timestampsOnly);
     /// Ends both threads, and waits for a frame that is being read or written.
@@ -32,7 +32,7 @@ public:
     void abort();
 
     void start();
-    /// Reads no more; what is queued is still written, and `sigFinished` follows.
+    /// Stops reading. The queued frames are still written, and then `sigFinished` is emitted.
     void stop();
 
     void addFrameListener(NotifyCameraFrame* receiver) override;
@@ -40,20 +40,20 @@ public:
 
     enum class Outcome {
         Complete,
-        /// Frames that can't be read, or don't fit into the file, are left out.
+        /// Some frames were skipped, because they can't be read or don't fit into the file.
         Incomplete,
         Failed
     };
 
-    // The frames to export, by their numbers in the stream.
+    // Numbers of the first and last frame to export, within the stream
     std::uint64_t firstFrame() const;
     std::uint64_t lastFrame() const;
 
 signals:
-    /// Emitted once, in the main thread, with the output closed. A receiver may delete the export:
-    /// nothing is touched after it.
+    /// Emitted once, on the main thread, after the output was closed. A connected slot may delete the export,
+    /// because no member is used after that.
     void sigFinished(Ostrel::CameraKey camera, Ostrel::Export::Outcome outcome);
-    /// Emitted by the thread that writes, at its end.
+    /// Emitted by the writing thread when it ends.
     void sigWritten(QPrivateSignal);
 
 private:

@@ -97,9 +97,10 @@ void ExportControl::stop() {
         running->stop();
 }
 
-/// Its drive doesn't answer: what still waits there keeps all that it uses.
+/// Abandons the exports because their drive doesn't respond. Threads that are still waiting for it keep
+/// everything they use.
 void ExportControl::abandonExports() {
-    // While its files are opened, a window has "Cancel".
+    // While files are being opened, the user can cancel that in a dialog.
     if (m_isOpening) {
         m_abandonTimer.start();
         return;
@@ -137,9 +138,9 @@ void ExportControl::release() {
     m_recording.reset();
 }
 
-// Its cameras
+// The cameras of a request
 
-/// Until one of them runs, or none is left.
+/// Starts the next exports. Returns once one is running or no camera is left.
 void ExportControl::startNext() {
     const QScopedValueRollback opening(m_isOpening, true);
     while (m_exports.empty() && !m_waiting.empty()) {
@@ -150,7 +151,8 @@ void ExportControl::startNext() {
         if (m_exports.empty())
             closeUnusedOutputs();
     }
-    // What hears of one may serve events, and with them the end of another.
+    // A slot connected to `sigStartOperation` may process events, and another export may end in the meantime.
+    // So use a copy of the map.
     for (const auto& [key, created] : std::map(m_exports)) {
         emit m_manager.sigStartOperation(Operation::Export, key);
         created->start();
@@ -166,19 +168,19 @@ ExportControl::Streams ExportControl::takeNext() {
     return streams;
 }
 
-/// Their places in the list are the numbers of the outputs. The native format writes all cameras into one
-/// file, as soon as it is told of them.
+/// Prepares the outputs. The index of a stream in the list is the number of its output. The native format
+/// writes all cameras to one file, and creates that file here.
 void ExportControl::openOutputs(const Streams& streams) {
     const ExportFilterWrapper::Handle filter = m_request->filter;
     const bool isNative = ExportFilterManager::isNativeFormat(filter->label());
     std::vector<ExportFilterWrapper::Stream> outputs;
     for (const auto& stream : streams) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(reviewCameraKey(*stream));
-        // In memory a camera may have changed it before the exported part.
+        // In a recording in memory, the camera's data type may have changed before the exported part.
         const bool mayDiffer = isNative && m_recording->reader->format() == FileSink::memoryFormat;
         const Common::FrameHandle first =
             mayDiffer ? camera->readFrameAtTime(m_request->startTime, false) : nullptr;
-        // Other formats get their frames decompressed.
+        // Other formats get decompressed frames.
         outputs.push_back({camera->name(),
                            first ? first->getDataType() : camera->dataType(false),
                            camera->exportConversion(),
@@ -207,7 +209,8 @@ void ExportControl::openOutputs(const Streams& streams) {
         addEventMarkers();
 }
 
-/// Those of the exported time: the recording in memory can't be kept in any other way.
+/// Adds the event markers within the exported time. They matter because exporting is the only way to save a
+/// recording in memory.
 void ExportControl::addEventMarkers() {
     for (const auto& [time, name] : m_recording->events)
         if (time >= m_request->startTime && (!m_request->stopTime.ticks() || time <= m_request->stopTime))
@@ -238,7 +241,7 @@ void ExportControl::create(const Lumetra::ExportFilter::CameraDataHandle& stream
     m_isIncomplete = true;
     showMessage(Common::Log::Error,
                 Common::text("Export failed to start for camera \"", stream->name.toStdString(), '"'));
-    // The status line keeps the last one: the reason.
+    // Show the reason last, because the status line keeps the last message.
     showMessage(Common::Log::Error, Common::currentExceptionText());
 }
 
@@ -246,15 +249,16 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
     m_hasFailed = m_hasFailed || outcome == Export::Outcome::Failed;
     m_isIncomplete = m_isIncomplete || outcome == Export::Outcome::Incomplete;
     m_exports.erase(camera);
-    // Whoever hears of it may serve events, and with them the end of another.
+    // A slot connected to this signal may process events, and another export may end in the meantime. So
+    // check first whether this was the last one.
     const bool isLast = m_exports.empty();
     emit m_manager.sigStopOperation(Operation::Export, camera);
     if (isLast)
         startCompletingFiles();
 }
 
-/// Completes the files that several cameras share. What a memory stick still has to write then takes its
-/// time, and until it has done so a power cut takes the pictures away.
+/// Completes the files that several cameras share, in the background. It can take a memory stick long to
+/// store everything, and a power failure before that would destroy the pictures.
 void ExportControl::startCompletingFiles() {
     m_closing = Common::runInBackground([filter = m_request->filter,
                                          isWaitedFor = m_request->oneFramePerFile && !m_isCanceled,
@@ -262,7 +266,7 @@ void ExportControl::startCompletingFiles() {
         try {
             if (!filter->clearInstances())
                 return "Its files can't be completed.";
-            // Larger files see to that themselves.
+            // Formats with larger files do this themselves.
             const std::string error = isWaitedFor ? Common::File::syncDrive(folder) : "";
             return error.empty() ? "" : "Its files may not be on the drive: " + error + '.';
         } catch (...) {
@@ -292,12 +296,12 @@ void ExportControl::onClosed() {
         finish();
 }
 
-/// Of those to which nothing was written.
+/// Closes outputs to which nothing was written.
 void ExportControl::closeUnusedOutputs() {
     try {
         const std::optional<bool> isCleared = runWithTimeout(
             [filter = m_request->filter] { return filter->clearInstances(); }, fileCloseTimeout);
-        // Whoever gave up its opening needn't hear of its end.
+        // If the user has canceled the opening of the files, a timeout isn't reported.
         if (isCleared ? *isCleared : m_isCanceled)
             return;
         if (!isCleared)

@@ -28,22 +28,22 @@ public:
     ExportControl(const ExportControl&) = delete;
     ExportControl& operator=(const ExportControl&) = delete;
 
-    /// Camera 0 stands for any, also for one that waits for its turn.
+    /// Key 0 stands for any camera, including those that are waiting to be exported.
     bool isExporting(CameraKey camera) const;
-    /// Empty when the camera isn't exported.
+    /// Returns null if the camera isn't being exported.
     boost::shared_ptr<Export> source(CameraKey camera) const;
 
-    /// As `OperationManager::startExport`.
+    /// See `OperationManager::startExport`.
     void start(const ExportSettingsHandle& request);
-    /// As `OperationManager::stopExport`.
+    /// See `OperationManager::stopExport`.
     void stop();
     /// Returns true while an export is opening its files, or discarding them after a failure. Events are
     /// processed in the meantime. Code that runs in such an event must not wait for the export to end,
     /// because the export can't continue until that code returns.
     bool isOpeningFiles() const { return m_isOpening; }
-    /// As `OperationManager::exportProgress`.
+    /// See `OperationManager::exportProgress`.
     void frameRange(CameraKey camera, std::uint64_t* first, std::uint64_t* last) const;
-    // Of the last request.
+    // These describe the last request.
     bool hasFailed() const { return m_hasFailed; }
     bool isCanceled() const { return m_isCanceled; }
 
@@ -64,21 +64,21 @@ private:
     void release();
 
     OperationManager& m_manager;
-    /// The one being carried out, with its recording.
+    /// The request that is being carried out, and its recording.
     ExportSettingsHandle m_request;
     boost::shared_ptr<RecordingInfo> m_recording;
-    /// Cameras of the request whose turn is yet to come.
+    /// Cameras of the request that are waiting to be exported.
     std::set<CameraKey> m_waiting;
     std::map<CameraKey, boost::shared_ptr<Export>> m_exports;
     bool m_hasFailed = false;
     bool m_isCanceled = false;
-    /// A camera could not start, or lacks frames; the others go on.
+    /// True if a camera couldn't be exported or some of its frames were skipped. The other cameras continue.
     bool m_isIncomplete = false;
     bool m_isOpening = false;
-    /// Tells what went wrong.
+    /// Completes the files. The result is an error message, or an empty string on success.
     std::future<std::string> m_closing;
     QTimer m_closePollTimer;
-    /// From its cancellation on.
+    /// Started when the export is canceled.
     QTimer m_abandonTimer;
 };
 

@@ -23,7 +23,7 @@ QString startSuffix(Common::Timestamp start) {
 QString nativeExportPath(const ExportSettings& request, const RecordingInfo& recording) {
     QString name = toFileName(recording.name);
     const Common::Timestamp start = std::max(request.startTime, recording.start);
-    // Recordings are known by their names up to the first dot.
+    // Avoid dots, because recordings are identified by their names up to the first dot.
     if (start > recording.start || (request.stopTime.ticks() && request.stopTime < recording.stop))
         name += startSuffix(start).replace('.', '-');
     return request.folder + '/' + name + request.filter->fileExtension();
@@ -42,7 +42,8 @@ ExportFileNames::ExportFileNames(const ExportSettings& request, const RecordingI
         Common::raiseUnlogged(
             "Can't export because both the frame number and timestamp file naming option is not selected");
 
-    // Over all cameras, so that they get different names also when they are exported one by one.
+    // Determine the names for all cameras of the recording, so that they are different even if the cameras
+    // are exported one by one.
     QStringList folders, names;
     int index = 0;
     for (const auto& camera : *recording.cameraData) {
@@ -75,7 +76,7 @@ QString ExportFileNames::nextFrame(std::uint64_t number, Common::Timestamp time)
         name += QStringLiteral("_%1").arg(number + 1, m_width, 10, QChar('0'));
     if (m_fileNameTimestamp != ExportSettings::None)
         name += '_' + timestampText(time);
-    // Several frames may share a time of that precision, and times come again on the next day.
+    // Several frames may have the same time at this precision, and times of day are repeated on the next day.
     if (!m_addFrameNumber)
         if (const int count = ++m_timesUsed[name]; count > 1)
             name += '_' + QString::number(count);

@@ -8,21 +8,22 @@
 
 namespace Ostrel {
 
-/// The one file for all cameras in the native format. A part of a recording has a name of its own, or it
-/// would not be listed beside it.
+/// Returns the path of the single file for all cameras in the native format. If only a part of the recording
+/// is exported, the file gets a different name than the recording, so that both can be listed.
 QString nativeExportPath(const ExportSettings& request, const RecordingInfo& recording);
 
-/// Where the export of one stream of a recording goes, and what its files are called.
+/// Determines the folder for the export of one stream, and the names of its files.
 class ExportFileNames {
 public:
-    /// Raises when the request leaves the files of single frames without a difference.
+    /// Throws if every frame gets its own file, but the request doesn't include anything that makes their
+    /// names different.
     ExportFileNames(const ExportSettings& request, const RecordingInfo& recording,
                     const Lumetra::ExportFilter::CameraData& stream, std::uint64_t lastFrame);
 
     const QString& folder() const { return m_folder; }
-    /// The one file for all frames.
+    /// Returns the file for all frames.
     QString output() const;
-    /// The file for the next single frame; empty when all share one.
+    /// Returns the file for the next frame, or an empty string if all frames are in one file.
     QString nextFrame(std::uint64_t number, Common::Timestamp time);
 
 private:
@@ -32,16 +33,16 @@ private:
     const bool m_addFrameNumber;
     const ExportSettings::FileNameTimestamp m_fileNameTimestamp;
     const QString m_extension;
-    /// Digits of a frame's number.
+    /// Number of digits of a frame's number.
     int m_width;
-    /// As they are when the export begins, for the form of times.
+    /// The settings at the start of the export. They determine the format of times.
     const Application::Settings m_settings;
     QString m_folder;
-    /// The path up to what differs from frame to frame.
+    /// The path up to the part that is different for each frame.
     QString m_prefix;
-    /// The start of an export that isn't the whole stream.
+    /// Contains the start time if only a part of the stream is exported.
     QString m_start;
-    /// How often each name was made of a time alone.
+    /// How often each name that contains only a time was used.
     QHash<QString, int> m_timesUsed;
 };
 

@@ -9,24 +9,24 @@
 
 namespace Ostrel {
 
-/// A frame on its way into another format. Without an image when only its time is exported.
+/// A frame to export. `image` is null if only its time is exported.
 struct ExportedFrame {
     std::uint64_t number = 0;
     Common::Timestamp time;
     Common::FrameHandle image;
 };
 
-/// The frames between the thread that reads a recording and the one that writes the export.
+/// Passes frames from the thread that reads a recording to the thread that writes the export.
 class ExportQueue {
 public:
-    /// Waits for room; false when nothing more is wanted.
+    /// Waits until there is space in the queue. Returns false if the queue is closed.
     bool push(ExportedFrame frame);
-    /// Waits for a frame; none once the queue is closed and empty.
+    /// Waits for a frame. Returns nothing if the queue is closed and empty.
     std::optional<ExportedFrame> pop();
-    /// Takes no more; what is queued can still be popped.
+    /// Accepts no more frames. Those in the queue can still be popped.
     void close();
     bool isClosed();
-    /// Drops what is queued as well.
+    /// Closes the queue and discards its frames.
     void closeAndDiscard();
 
 private:

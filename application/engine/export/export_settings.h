@@ -16,16 +16,16 @@ struct ExportSettings {
     QString format;
     ExportFilterWrapper::Handle filter;
     QString folder;
-    /// Cameras of the recording under review that are still to be exported.
+    /// The review cameras to export.
     std::set<CameraKey> cameras;
 
     bool oneFramePerFile = false;
-    // Of the names of such files.
+    // What the names of such files contain
     bool addFrameNumber = false;
     FileNameTimestamp fileNameTimestamp = None;
-    /// A folder for each camera.
+    /// True if each camera gets its own folder.
     bool createCameraFolders = false;
-    /// 0: from the first frame, to the last.
+    /// Time of the first and the last frame to export. 0: export from the beginning, or up to the end.
     Common::Timestamp startTime;
     Common::Timestamp stopTime;
 };

@@ -5,7 +5,7 @@
 
 namespace Ostrel {
 
-/// Steps that convert one camera's frames, with all that their filters may ask of the program.
+/// Converts one camera's frames. The filters can use the program's services and access the camera.
 class CameraConversion : public Bastra::DataConversionWrapper::Sequence {
 public:
     /// Frames count as live while the program shows live cameras. With `isForRecording` they always do,

@@ -8,7 +8,7 @@
 
 namespace Ostrel {
 
-/// Names a camera as long as the program runs; 0 names none.
+/// Identifies a camera. 0: no camera.
 using CameraKey = std::uint64_t;
 
 /// What the hosts of modules need from the cameras and from running operations. The classes in `hosting/`
@@ -21,27 +21,28 @@ public:
     virtual ~CameraServices() = default;
 
     static CameraServices& instance();
-    /// Null brings back the base.
+    /// Null restores the base class.
     static void install(std::unique_ptr<CameraServices> services);
 
-    // An unknown key raises "Invalid camera (key:…)".
-    /// A frame of the recording that the camera reviews, decompressed.
+    // These functions throw "Invalid camera (key:…)" for an unknown key.
+
+    /// Reads a frame of a review camera and decompresses it.
     virtual Common::FrameHandle readFrame(CameraKey camera, std::uint64_t frameNumber);
     virtual int generalControl(CameraKey camera, std::uint16_t code, int value,
                                const std::array<std::intptr_t, 7>& arguments);
-    /// The driver changed its configuration: store it with the camera.
+    /// Stores the driver's configuration with the camera. Called when the driver has changed it.
     virtual void updateDriverSettings(CameraKey camera);
-    /// Asks the camera's window for a new embedded settings widget.
+    /// Makes the camera's window replace the driver's embedded settings widget.
     virtual void recreateEmbeddedDialog(CameraKey camera);
 
-    /// Whether the program shows live cameras, not recordings.
+    /// Returns true if the program shows live cameras, and false if it shows recordings.
     virtual bool isLive();
 
     /// Keeps the camera from acquiring until the returned object is destroyed. Afterwards, the camera starts
     /// again if a window shows it or a recording needs it.
     [[nodiscard]] virtual std::shared_ptr<void> suspendAcquisition(CameraKey camera);
 
-    /// Whether memory use is below the recording settings' limit.
+    /// Returns true if less memory is in use than the recording settings allow.
     virtual bool checkMemoryLimit();
 };
 

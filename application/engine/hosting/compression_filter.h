@@ -10,29 +10,29 @@
 
 class QWidget;
 
-/// A camera's compression filter, open from construction to destruction: it turns frames
-/// into their stored form and back. One thread at a time; several filters of one
-/// module know nothing of each other.
+/// A camera's compression filter, which compresses frames for storage and decompresses them. It is open from
+/// construction to destruction. Only one thread at a time may use it. Several filters of the same module are
+/// independent of each other.
 class CompressionFilter {
 public:
-    /// Raises when the module can't be found or is no compression filter that opens. The
-    /// handle is that of the camera's device, or 0; the configuration may be null.
+    /// Throws if the module can't be found, isn't a compression filter or can't be opened. `device` is the
+    /// handle of the camera's device, or 0. `configuration` may be null.
     CompressionFilter(DeviceDriver::HostHandle device, const QString& moduleName, const void* configuration);
 
     const QString& moduleName() const { return m_moduleName; }
     QString label() const;
-    /// Null when the filter fails.
+    /// Returns null if the filter fails.
     Common::BufferHandle config() const;
     int showDialog(QWidget* parent);
 
-    /// Whether the filter accepts this format, which it then compresses.
+    /// Sets the format of the frames to compress. Returns true if the filter accepts this format.
     bool setDeviceInfo(const StreamingDeviceInfo* info);
     bool setDataType(Common::DataTypeHandle dataType);
 
-    /// The frame in its stored form. With `exactCopy` its buffer takes no more memory than
-    /// that form, else as much as the frame. Raises when the filter refuses the frame.
+    /// Returns the compressed frame. Its buffer takes as much memory as the original frame or, with
+    /// `exactCopy`, only as much as the compressed data. Throws if the filter rejects the frame.
     Common::FrameHandle compress(Common::FrameHandle frame, bool exactCopy, int* length);
-    /// Raises when the filter can't restore the frame.
+    /// Throws if the filter can't decompress the frame.
     Common::FrameHandle decompress(Common::FrameHandle stored);
 
 private:

@@ -94,7 +94,7 @@ bool SettingsInfoAccess::addSelectionValue(const char* name, const char* choice)
     DisplayKey last;
     for (const SelectionType::PossibleValue& present : selection->possibleValues)
         last = std::max(last, present.displayKey);
-    // A choice that is there already moves to the end.
+    // If the choice exists already, move it to the end.
     const SelectionType::PossibleValue added(choice, DisplayKey(last.value_or(0) + 1));
     selection->possibleValues.erase(added);
     selection->possibleValues.insert(added);
@@ -174,7 +174,7 @@ bool SettingValuesAccess::getString(const char* name, char* value) {
     if (!found)
         return false;
     std::size_t length = std::min<std::size_t>(found->length(), textSize - 1);
-    // A character is handed over whole or not at all.
+    // Don't cut off a string in the middle of a multibyte character.
     while (length > 0 && (found->c_str()[length] & 0xC0) == 0x80)
         --length;
     std::memcpy(value, found->c_str(), length);

@@ -4,7 +4,7 @@
 
 namespace Bastra {
 
-/// Makes the descriptions of the settings that a filter declares.
+/// Collects the descriptions of the settings that a filter declares.
 class DataConversionWrapper::SettingsInfoAccess : public Common::ConversionFilter::SettingsInfo {
 public:
     const Common::Setting::MetaDataMap& descriptions() const { return m_descriptions; }
@@ -37,7 +37,7 @@ public:
 private:
     template <typename Kind, typename Default, typename... Further>
     bool add(const char* name, const Default& defaultValue, const Further&... further);
-    /// The setting's description, or null when there is none of this kind.
+    /// Returns the setting's description, or null if there is no setting of this name and type.
     template <typename Kind>
     Kind* find(const char* name);
     template <typename Kind, typename Field, typename Value>
@@ -46,7 +46,7 @@ private:
     Common::Setting::MetaDataMap m_descriptions;
 };
 
-/// Answers a filter from a step's setting values, which outlive it.
+/// Gives a filter the values of a step's settings. These values must outlive this object.
 class DataConversionWrapper::SettingValuesAccess : public Common::ConversionFilter::SettingValues {
 public:
     explicit SettingValuesAccess(const Common::Setting::Values& values) : m_values(values) {}

@@ -14,31 +14,32 @@ namespace Bastra {
 /// that.
 class DataConversionWrapper::Sequence : public Object {
 public:
-    /// A step whose filter can't be loaded is left out, with a warning in the log.
+    /// If a step's filter can't be loaded, the step is skipped, with a warning in the log.
     Sequence(const Common::Conversion::Sequence& steps, const QString& folder,
              const boost::shared_ptr<Common::GenericConversionFilter>& host, void* context);
 
-    /// The setting, of any step, that tells whether the step is switched on; without it, it is.
+    /// Name of the setting that enables or disables a step. Steps without this setting are enabled.
     static constexpr const char* enabledSetting = "Visibility";
     static bool isEnabled(const Common::Conversion::Step& step);
-    /// The steps that are switched on.
+    /// Returns the steps that are enabled.
     static Common::Conversion::Sequence enabledSteps(const Common::Conversion::Sequence& steps);
 
-    /// Why steps were left out; empty when all are there.
+    /// Returns why steps couldn't be loaded, or an empty string if all were loaded.
     const std::string& loadErrors() const { return m_loadErrors; }
 
-    /// Raises when a step refuses the type it would get.
+    /// Returns the data type of the converted frames. Throws if a step doesn't support the type that it would
+    /// get.
     Common::DataTypeHandle outputDataType(Common::DataTypeHandle in);
-    /// Raises at the first failure of a step and leaves the frame as the steps before it
-    /// made it. Later failures of the same step only skip it.
+    /// Converts the frame. The first time that a step fails, throws an exception, and leaves the frame as
+    /// converted by the previous steps. If the same step fails again, it is only skipped.
     void process(Common::FrameHandle& frame);
-    /// Times that count from the start of the recording count from here.
+    /// Sets the start time of the recording, from which some steps count the time.
     void setRecordingStart(Common::Timestamp start);
 
 private:
     struct Step {
         boost::shared_ptr<DataConversionWrapper> wrapper;
-        /// Steps that are switched off convert no frames but count for the data type.
+        /// Disabled steps don't convert frames, but they are included in `outputDataType`.
         bool enabled;
         bool failed;
     };

@@ -12,7 +12,7 @@ namespace {
 
 using Common::ConversionFilter::Interface;
 
-/// Runs calls into a filter's module, whose errors may be of any type.
+/// Runs calls to a filter's module. Exceptions of any type are thrown as a `GeneralException`.
 template <typename Calls>
 auto guarded(const Calls& calls) {
     try {
@@ -101,8 +101,8 @@ void DataConversionWrapper::process(Common::FrameHandle& frame) {
         const Common::FrameHandle converted = convert(frame);
         if (!converted)
             return;
-        // The filter may have handed out the input itself or a frame that it keeps, and those
-        // are read-only: the steps are listed in a frame of our own around the same pixels.
+        // The filter may have returned the input itself or a frame that it keeps. Both are read-only, so
+        // create a new frame with the same pixels to change the list of steps.
         const auto result = Common::Frame::create(converted->getDataType(), converted->getBuffer(),
                                                   frame->getTimestamp(), frame->getFrameNumber());
         result->copyMetadataFrom(frame, newBuffer);
@@ -129,7 +129,7 @@ Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& fr
     }
 
     const Common::DataTypeHandle outputType = legacyOutputType(*type);
-    // The filter sees addresses alone and relies on whole rows behind them.
+    // The filter only gets pointers, and expects complete rows of pixels there.
     const Common::BufferHandle buffer = frame->getBuffer();
     if (!buffer || buffer->getSize() < type->getSize(true))
         Common::raiseUnlogged("The frame has less data than its format needs.");
@@ -141,7 +141,8 @@ Common::FrameHandle DataConversionWrapper::convert(const Common::FrameHandle& fr
 
 Common::DataTypeHandle DataConversionWrapper::legacyOutputType(const Common::DataType& in) {
     const Common::DataTypeHandle out = in.clone();
-    // The filter couldn't tell, and would read behind the short rows.
+    // This interface can't describe packed pixels. The filter would read past the end of the data, because
+    // packed rows are shorter.
     if (getPackType(out) != Common::PackType::None)
         raiseUnsupportedFormat(in);
     const auto number = [](auto value) { return static_cast<std::int32_t>(value); };

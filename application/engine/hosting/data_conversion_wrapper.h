@@ -9,37 +9,37 @@
 
 namespace Bastra {
 
-/// One step of a conversion with its filter, open from construction to destruction.
-/// Threads may share it: its filter sees one call at a time. What leaves the filter's
-/// module as an exception of any kind leaves here as a `GeneralException`.
+/// One step of a conversion with its filter, which is open from construction to destruction. Thread-safe,
+/// because a mutex allows only one call to the filter at a time. Exceptions of any type from the filter's
+/// module are thrown as a `GeneralException`.
 class DataConversionWrapper : public Object {
 public:
     class Sequence;
     class SettingsInfoAccess;
     class SettingValuesAccess;
 
-    /// Loads the step's module from the folder. The host and the context, the key of the
-    /// camera or null, are handed on to the filter.
+    /// Loads the step's module from `folder`. `host` and `context` are passed on to the filter. `context` is
+    /// the camera's key or null.
     DataConversionWrapper(const Common::Conversion::Step& step, const QString& folder,
                           boost::shared_ptr<Common::GenericConversionFilter> host, void* context);
     DataConversionWrapper(const DataConversionWrapper&) = delete;
     DataConversionWrapper& operator=(const DataConversionWrapper&) = delete;
     ~DataConversionWrapper() override;
 
-    /// Raises when the filter refuses the type.
+    /// Throws if the filter doesn't support the type.
     Common::DataTypeHandle outputDataType(boost::shared_ptr<const Common::DataType> in);
-    /// Replaces the frame by the converted one, which lists this step after those it came
-    /// with. The frame stays when the filter has nothing to do or fails.
+    /// Replaces the frame with the converted one, and adds this step to the frame's list of conversion steps.
+    /// The frame doesn't change if the filter fails or has nothing to do.
     void process(Common::FrameHandle& frame);
-    /// When the recording began that the frames belong to.
+    /// Sets the start time of the recording that the frames belong to.
     void setRecordingStart(Common::Timestamp start);
 
     Common::Setting::MetaDataMap settingsInfo() const { return m_descriptions; }
     String name() const { return m_step.name; }
 
-    /// The installed filters by the names that users see and steps store.
+    /// Returns the names of the installed filters. Users see these names, and steps are stored with them.
     static Set<String> listFilters(const QString& folder);
-    /// Whether both names find the same filter.
+    /// Returns true if both names refer to the same filter.
     static bool isSameFilter(const String& name, const String& other);
 
 private:

@@ -4,19 +4,19 @@
 
 namespace Ostrel {
 
-/// A conversion with its decoding step apart. That makes pictures of what the camera itself has
-/// compressed (`CompressedFrame`): it has to see every frame, for each needs those before it, and no
-/// other step can do anything before.
+/// Separates the decoding step of a conversion from its other steps. The decoding step decompresses frames
+/// that the camera has compressed itself (`CompressedFrame`). It must get every frame, because each frame may
+/// depend on earlier ones, and it must run before all other steps.
 struct SplitConversion {
-    /// Empty for a camera that sends pixels.
+    /// Empty if the camera sends uncompressed frames.
     Common::Conversion::Sequence decoding;
     Common::Conversion::Sequence others;
 
     explicit SplitConversion(const Common::Conversion::Sequence& steps);
 };
 
-/// The steps for whoever can only use pictures: those chosen, and in front of them the decoding step of
-/// the camera's own conversion, if it has one.
+/// Returns the steps for code that needs uncompressed pictures: the `chosen` steps, with an enabled decoding
+/// step in front if they or the camera's conversion contain one.
 Common::Conversion::Sequence withDecodingStep(const Common::Conversion::Sequence& chosen,
                                               const Common::Conversion::Sequence& cameraConversion);
 

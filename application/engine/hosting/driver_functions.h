@@ -4,7 +4,7 @@
 
 #include <QString>
 
-/// The functions that a driver's module exports, null where it has none.
+/// The functions exported by a driver's module. Functions that it doesn't export are null.
 struct DriverFunctions {
     DeviceDriver::QvGetErrorString qvGetErrorString = nullptr;
     DeviceDriver::SdOpen sdOpen = nullptr;
@@ -23,6 +23,7 @@ struct DriverFunctions {
     DeviceDriver::SdNotify sdNotify = nullptr;
     DeviceDriver::SdGeneralControl sdGeneralControl = nullptr;
 
-    /// Raises when the file is no library. What else is wrong with the module is the answer.
+    /// Loads the module. Throws if the file isn't a library. Returns an error message if the library isn't a
+    /// camera driver, and an empty string on success.
     QString load(const QString& path);
 };

@@ -13,7 +13,7 @@ void ExportFilterManager::rescan() {
     m_formats.clear();
     for (const QFileInfo& module : modulesIn(m_folder)) {
         const QString label = module.baseName().replace('_', ' ');
-        // The first of several keeps the label.
+        // If several modules have the same label, use the first one.
         if (!m_formats.contains(label))
             m_formats.insert(label, module.filePath());
     }

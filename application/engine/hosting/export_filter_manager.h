@@ -8,16 +8,16 @@
 
 namespace Ostrel {
 
-/// The export formats that the program offers: one for each module in a folder, under a
-/// label made of the module's file name.
+/// Lists the available export formats: one for each module in a folder, with a label that is made from the
+/// module's file name.
 class ExportFilterManager {
 public:
     explicit ExportFilterManager(const QString& folder = Application::directory(Application::FileFilters));
 
     void rescan();
-    /// In the order in which users see them.
+    /// Returns the labels in the order in which users see them.
     QStringList labels() const { return m_formats.keys(); }
-    /// Empty for an unknown label.
+    /// Returns an empty string for an unknown label.
     QString modulePath(const QString& label) const { return m_formats.value(label); }
 
     static QString nativeFormatName();
@@ -25,7 +25,7 @@ public:
 
 private:
     const QString m_folder;
-    /// From label to module.
+    /// Maps labels to module files.
     QMap<QString, QString> m_formats;
 };
 

@@ -27,7 +27,8 @@ QString settingsGroup(Operation operation, const QString& label) {
     return QStringLiteral("%1 - %2").arg(word, label);
 }
 
-/// Some filters tell the user what is wrong, and then refuse: whoever called them is to know the reason.
+/// Returns true if `call` succeeds. Some filters show an error before they return false. That error is then
+/// thrown as an exception, so that the caller knows the reason.
 template <typename Call>
 bool attempt(const Call& call) {
     Application::takeReportedError();
@@ -165,8 +166,9 @@ bool ExportFilterWrapper::mayWriteTo(const QString& path) {
     std::lock_guard oneAtATime(m_askMutex);
     if (const std::optional<bool> answer = rememberedAnswer())
         return *answer;
-    // The question may outlive this wait, and with it the operation. It doesn't keep the filter: one
-    // that is never put would release it after the application has gone.
+    // The question may still be in the event queue when this wait and the operation have ended. It only holds
+    // a weak pointer. Otherwise, a question that is never asked could destroy the filter after the
+    // application.
     const auto answer = std::make_shared<std::optional<bool>>();
     const auto ask = [filter = weak_from_this(), path, answer] {
         const Handle self = filter.lock();
@@ -180,7 +182,7 @@ bool ExportFilterWrapper::mayWriteTo(const QString& path) {
     QMetaObject::invokeMethod(QCoreApplication::instance(), ask, Qt::QueuedConnection);
     std::unique_lock lock(m_mutex);
     m_answered.wait(lock, [&] { return *answer || m_canceled; });
-    // Also tells the main thread not to ask any more.
+    // Without an answer, set it to false. The main thread then no longer asks.
     *answer = answer->value_or(false);
     return **answer;
 }
@@ -237,7 +239,7 @@ void ExportFilterWrapper::cancelWriting() {
 // Reading
 
 bool ExportFilterWrapper::openForReading(const QString& path) {
-    m_reading = true; // so that `closeReading` ends this
+    m_reading = true; // so that `closeReading` can interrupt it
     return m_reading = m_filter->openForReading(path);
 }
 
@@ -311,7 +313,7 @@ bool ExportFilterWrapper::configure(QWidget* parent) {
             if (widget || !m_filter->settingNames().isEmpty())
                 accepted = Questions::instance().editSettings(parent, widget, *this);
         }
-        // A filter's own form changes its settings at once.
+        // Restore the previous settings, because a filter's own form changes them immediately.
         if (!accepted)
             for (const QMap<QString, QVariant> now = settingValues(); const QString& name : before.keys())
                 if (now[name] != before[name])
@@ -322,7 +324,7 @@ bool ExportFilterWrapper::configure(QWidget* parent) {
                                  Common::currentExceptionText()));
         return false;
     }
-    // Most filters don't tell that their settings changed.
+    // Save the settings here, because most filters don't report changes.
     if (accepted)
         saveSettings();
     return accepted;

@@ -19,20 +19,20 @@
 
 namespace Ostrel {
 
-/// An export filter in one use: a recording, a review, an export, or its settings alone.
-/// Keeps the filter's settings for that use in the configuration file, and asks the user
-/// before an existing file is overwritten.
+/// Uses an export filter for one purpose: a recording, a review, an export, or only its settings. Stores the
+/// filter's settings for this purpose in the configuration file, and asks the user before overwriting an
+/// existing file.
 ///
-/// Outputs may be written from any thread, each from one at a time; settings belong to the
-/// main thread. Must be held by a `Handle`. No lock is held while the filter works.
+/// Any thread may write, but only one thread at a time may write to the same output. Settings are for the
+/// main thread only. No lock is held during calls to the filter. Must be held by a `Handle`.
 class ExportFilterWrapper : public QObject, public boost::enable_shared_from_this<ExportFilterWrapper> {
     Q_OBJECT
 
 public:
     using Handle = boost::shared_ptr<ExportFilterWrapper>;
 
-    /// Raises, without a record in the log, when the module can't be used. Settings are read
-    /// but never saved for `Operation::None`.
+    /// Throws if the module can't be used, but doesn't write the error to the log. For `Operation::None`,
+    /// settings are loaded but never saved.
     ExportFilterWrapper(const QString& label, const QString& modulePath, Lumetra::GenericFilter* host,
                         Operation operation);
     ~ExportFilterWrapper() override;
@@ -47,37 +47,39 @@ public:
     bool canCalculateRequiredSpace() const { return m_filter->canCalculateRequiredSpace(); }
     unsigned bytesPerFrame(const Common::DataTypeHandle& dataType) const;
 
-    // Writing: prepare all streams, add an output for each, write, close. What a filter has told of its
-    // failure is raised.
+    // Writing: call `createInstances` for all streams, then `addInstance` for each of them. Then write, and
+    // close the outputs. If a filter reports why it failed, its message is thrown as an exception.
 
-    /// What the filter is told of a stream before it writes.
+    /// Describes a stream to the filter before anything is written.
     struct Stream {
         QString name;
         Common::DataTypeHandle dataType;
         Common::Conversion::Sequence conversion;
-        /// Empty where frames aren't compressed.
+        /// Null if the frames aren't compressed.
         Common::CompressionInfoHandle compression = {};
-        /// Unknown of a recording.
+        /// All 0 for a recording, because its frames aren't known yet.
         Lumetra::ExportFilter::FrameSpan span = {};
     };
-    /// Their places in the list are the numbers of the outputs.
+    /// The index of a stream in the list is the number of its output.
     bool createInstances(const QString& path, const std::vector<Stream>& streams);
     bool clearInstances();
 
-    /// Without a file for each frame, an existing file is asked about here: false when the user
-    /// keeps it. Takes the place of an earlier output of that number.
+    /// Adds an output, which replaces an earlier one with the same number. Unless there is one file per
+    /// frame, the user is asked before an existing file is overwritten. Returns false if the user keeps that
+    /// file.
     bool addInstance(const QString& path, bool oneFilePerFrame, int instance);
-    /// Opens the output with its first frame. An empty path stands for the output's own; a file
-    /// that exists at any other is asked about. True for frames that the user's answer skips.
+    /// Writes a frame, and opens the output if this is its first frame. If `path` is empty, the output's own
+    /// path is used. Otherwise, the user is asked before an existing file is overwritten. Returns true also
+    /// for frames that are skipped because of the user's answer.
     bool writeFrame(const QString& path, const Common::FrameHandle& frame, int instance);
     bool writeTimestamp(const QString& path, std::uint64_t timestamp, int instance);
-    /// False when the filter could not finish the output.
+    /// Returns false if the filter couldn't complete the output.
     bool closeInstance(int instance);
 
-    /// For the start of an operation.
+    /// Forgets the user's answers about existing files. Call this at the start of an operation.
     void resetOverwriteAnswers();
-    /// For its end: skips all further frames, and ends every wait for the user's answer, so that
-    /// the main thread may join a thread that is asking.
+    /// Skips all further frames, and ends every wait for the user's answer. Call this at the end of an
+    /// operation, so that the main thread can join a thread that is waiting for an answer.
     void cancelWriting();
 
     // Reading
@@ -85,7 +87,7 @@ public:
     bool supportsReview() const { return m_filter->supportsReview(); }
     bool openForReading(const QString& path);
     bool closeReading();
-    // False or empty unless a recording is open.
+    // These functions return false or null unless a recording is open.
     bool frameNumberAtTime(int stream, std::uint64_t time, std::uint64_t* frameNumber,
                            std::uint64_t* frameTime);
     bool frameTime(int stream, std::uint64_t frameNumber, std::uint64_t* time);
@@ -103,13 +105,15 @@ public:
 
     bool hasSettingsDialog() const { return m_filter->hasSettingsDialog(); }
     QList<QString> settingNames() const { return m_filter->settingNames(); }
-    /// The filter's own; belongs to the caller.
+    /// Returns the filter's own settings widget, which is owned by the caller.
     QWidget* createSettingsWidget();
-    /// A new form made from the filter's settings, for the caller to place; null when it has none.
+    /// Returns a new form generated from the filter's settings, for the caller to add to a window, or null if
+    /// the filter has no settings.
     QWidget* settingsForm(bool hideApply);
-    /// Lets the user edit the settings; true when they were accepted, else they stay as they were.
+    /// Lets the user edit the settings. Returns true if the user accepts them; otherwise they don't change.
     bool configure(QWidget* parent);
-    /// What the user has changed in a form: not all filters tell that.
+    /// Saves the settings if a form was shown. This is needed because not all filters report the changes that
+    /// the user makes in a form.
     void saveFormSettings();
     /// For forms, which read and change single settings.
     const Lumetra::ExportFilterHandle& filter() const { return m_filter; }
@@ -118,7 +122,7 @@ public slots:
     void saveSettings();
 
 signals:
-    /// The user cancelled the operation when asked about a file.
+    /// The user canceled the operation when asked about a file.
     void sigCancel();
 
 private:
@@ -131,7 +135,8 @@ private:
 
     QMap<QString, QVariant> settingValues();
     bool write(const QString& path, const Common::DataTypeHandle& dataType, int instance, const Write& write);
-    /// Asks the user when there is a file at the path; waits for the main thread to do so.
+    /// Returns true if there is no file at `path` or the user agrees to overwrite it. The main thread asks
+    /// the user, and other threads wait for the answer.
     bool mayWriteTo(const QString& path);
     bool askInMainThread(const QString& path);
     std::optional<bool> rememberedAnswer();
@@ -143,10 +148,10 @@ private:
     bool m_isFormShown = false;
     std::atomic<bool> m_reading = false;
 
-    /// Held by a thread that waits for the user, never by the main thread.
+    /// Locked by a thread that is waiting for the user's answer, but never by the main thread.
     std::mutex m_askMutex;
 
-    /// Taken after `m_askMutex`; guards what follows.
+    /// Locked after `m_askMutex`. Protects the following fields.
     std::mutex m_mutex;
     std::condition_variable m_answered;
     std::map<int, std::shared_ptr<Instance>> m_instances;

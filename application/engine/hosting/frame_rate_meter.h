@@ -3,33 +3,35 @@
 #include <atomic>
 #include <cstdint>
 
-/// A camera's frame rate, taken over the last 3 to 6 seconds: of two overlapping windows the
-/// older one counts. The thread that delivers the frames counts them, any thread asks.
+/// Measures a camera's frame rate over the last 3 to 6 seconds. There are two overlapping time windows, and
+/// the older one determines the rate. Frames are counted on the thread that delivers them, and any thread may
+/// read the results.
 class FrameRateMeter {
 public:
     void start(double milliseconds);
-    /// The rate stays.
+    /// Ends the measurement, but keeps the last rate.
     void stop() { m_isValid = false; }
-    // The camera is asked for a frame, and has answered.
+    // Called before and after each request for a frame
     void beginRequest(double milliseconds);
     void endRequest(double milliseconds);
-    /// One more frame, at a time that never goes back.
+    /// Counts a frame. The time must never decrease.
     void count(double milliseconds);
 
-    /// 0 while a frame is overdue.
+    /// Returns 0 while a frame is overdue.
     double framesPerSecond(double milliseconds) const {
         return isFrameOverdue(milliseconds) ? 0 : double(m_rate);
     }
-    /// For 3 s and three frame distances nothing has come, though somebody asks.
+    /// Returns true if frames are being requested, but none has arrived for three frame intervals and at
+    /// least 3 seconds.
     bool isFrameOverdue(double milliseconds) const {
         return areFramesRequested(milliseconds) && milliseconds - m_latest > m_frameTimeout;
     }
-    /// Not before the first window is full.
+    /// Returns false until the first window is complete.
     bool isValid() const { return m_isValid; }
 
 private:
     static constexpr double minFrameTimeout = 3000;
-    /// Those who ask do so again within this time.
+    /// Longest pause between two requests. After a longer pause, frames no longer count as requested.
     static constexpr double maxRequestPause = 1000;
 
     bool areFramesRequested(double milliseconds) const {
@@ -48,9 +50,10 @@ private:
     std::atomic<double> m_rate = 0;
     std::atomic<bool> m_isRequestPending = false;
     std::atomic<double> m_lastRequestEnd = 0;
-    /// When the latest frame came, or the first one was asked for.
+    /// Time of the latest frame, or of the first request after a pause if that was later.
     std::atomic<double> m_latest = 0;
-    /// How long it may send nothing; kept over a new start, before the first frames tell.
+    /// How long the camera may send no frames. Keeps its value when the measurement starts again, until new
+    /// frames have been counted.
     std::atomic<double> m_frameTimeout = minFrameTimeout;
     std::atomic<bool> m_isValid = false;
 };

@@ -4,8 +4,8 @@
 
 namespace Ostrel {
 
-/// What the program offers to its conversion filters. Made for each user of a conversion;
-/// any thread may call it.
+/// The services that the program offers to its conversion filters. Each conversion has its own object.
+/// Thread-safe.
 class GenericConversionFilterImpl final : public Common::GenericConversionFilter {
 public:
     /// The key of the camera whose frames are converted, or null. Filters hand the same value back with each
@@ -14,14 +14,14 @@ public:
     explicit GenericConversionFilterImpl(void* camera, bool isForRecording = false);
 
     Common::BufferAllocator bufferAllocator() override;
-    /// Empty unless a recording with that frame is reviewed.
+    /// Returns null unless a recording with this frame is being reviewed.
     Common::FrameHandle cameraFrame(void* context, std::uint64_t frameNumber) override;
     bool isLive(void* context) override;
     std::string applicationDirectory() override;
     std::string applicationDirectoryCopy() override;
     std::string configDirectory() override;
     bool isInteractive() override;
-    /// Raises for a camera that isn't there.
+    /// Throws if the camera doesn't exist.
     int controlCamera(void* context, std::uint16_t code, int value, std::intptr_t, std::intptr_t,
                       std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) override;
 

@@ -8,20 +8,20 @@
 
 #include <cctype>
 
-// What drivers and compression filters ask of the program.
+// This file handles the requests that drivers and compression filters send to the program.
 
 using DeviceDriver::HostHandle;
 
 namespace {
 
-// A handle is the object's address with its kind in bits 59 to 62, where an address has
-// copies of bit 63.
+// A handle is the object's address with the kind of object in bits 59 to 62. In an address, these bits always
+// equal bit 63, so they can be restored.
 constexpr int kindShift = 59;
 constexpr HostHandle kindMask = HostHandle(0xF) << kindShift;
 constexpr HostHandle streamingDeviceKind = HostHandle(1) << kindShift;
 constexpr HostHandle highestBit = HostHandle(1) << 63;
 
-/// Texts that a module receives here have this much room.
+/// Sizes of the buffers that a module provides for strings, in characters.
 constexpr std::size_t nameCapacity = 256;
 constexpr std::size_t pathCapacity = 260;
 
@@ -32,11 +32,11 @@ bool showModuleMessage(const StreamingDevice* device, int severity, const char16
     if (severity < Common::Log::Information || severity > Common::Log::Error)
         return true;
     std::string message = Common::toUtf8(title);
-    // Most titles are no sentence.
+    // Most titles aren't sentences, so add a colon.
     if (!message.empty() && std::isalnum(static_cast<unsigned char>(message.back())))
         message += ':';
     message += ' ' + Common::toUtf8(text);
-    // Some say which camera they mean.
+    // Some messages already start with the camera's name.
     std::string camera = device ? device->cameraName().toStdString() : "";
     if (!camera.empty())
         camera += ": ";
@@ -47,7 +47,7 @@ bool showModuleMessage(const StreamingDevice* device, int severity, const char16
 
 bool writeProgramFolder(char16_t* folder) {
     const QString path = QCoreApplication::applicationDirPath();
-    // Half a path would lead elsewhere.
+    // Write nothing if the path doesn't fit, because a truncated path would lead to another folder.
     return folder && path.size() < int(pathCapacity) &&
            Common::toWide(path.toUtf8().constData(), folder, pathCapacity);
 }
@@ -112,7 +112,7 @@ int StreamingDevice::hostCallback(int code, HostHandle host, int value, int, int
         return 0;
     }
 } catch (...) {
-    // Nothing may be thrown into a module.
+    // No exception may reach the module.
     Common::report(Common::Log::Error, Common::currentExceptionText());
     return 0;
 }

@@ -11,7 +11,7 @@
 #include <cstring>
 #include <vector>
 
-/// Of the headers that the program and its modules share.
+/// Identifies the version of the headers that the program and its modules share.
 extern "C" const char* qvInterfaceStamp();
 
 namespace Ostrel {
@@ -25,8 +25,8 @@ QString stem(const QString& name) {
     return name;
 }
 
-/// Whether a part that the loader would map lies behind the end of the file: touching it
-/// would end the process. What else is wrong with a file the loader reports itself.
+/// Returns true if the file ends before a part that the loader would map into memory, because accessing that
+/// part would crash the process. The loader itself detects all other errors.
 bool isCutOff(const QString& path) {
     QFile file(path);
     Elf64_Ehdr header;
@@ -92,8 +92,8 @@ bool ModuleLibrary::load(const QString& path) {
     } else {
         m_handle = dlopen(QFile::encodeName(file.absoluteFilePath()).constData(), RTLD_NOW | RTLD_LOCAL);
         m_errorString = m_handle ? QString() : QString::fromLocal8Bit(dlerror());
-        // Frames and settings may lie otherwise in its memory. One that knows no stamp has only plain
-        // functions.
+        // A module that was built with other headers may use a different memory layout for frames and
+        // settings. Modules without a stamp are safe, because they export only plain functions.
         const auto stamp = resolve<const char* (*)()>("qvInterfaceStamp");
         if (stamp && std::strcmp(stamp(), qvInterfaceStamp()) != 0) {
             m_handle = nullptr;

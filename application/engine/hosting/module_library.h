@@ -12,14 +12,14 @@ namespace Ostrel {
 /// lack its suffix. An exact match is preferred over one that differs in case. With another `suffix`, such as
 /// ".inf", returns the path of a file that accompanies the module.
 QString findModule(const QString& folder, const QString& name, const QString& suffix = ".so");
-/// Whether the name is a plain file name, the only kind that finds anything.
+/// Returns true if `name` is a plain file name. `findModule` doesn't find anything else.
 bool isModuleName(const QString& name);
-/// The other way: the name to store for a module's file.
+/// Returns the name under which settings store this module file.
 QString storedModuleName(const QString& file);
-/// The module files in a folder, by name and ignoring case.
+/// Returns the module files in a folder, sorted by name regardless of case.
 QFileInfoList modulesIn(const QString& folder, const QString& suffix = ".so");
 
-/// What a module's function writes into its buffer of 256 characters.
+/// Returns the string that a module's function writes to a buffer of 256 characters.
 template <typename Write>
 QString moduleText(Write write) {
     char16_t text[256]{};
@@ -28,19 +28,20 @@ QString moduleText(Write write) {
     return QString::fromUtf16(text);
 }
 
-/// A loaded module. It stays in the process for good, whatever becomes of this object.
+/// Loads a module and finds its functions. The module stays loaded until the process ends, even if this
+/// object is destroyed.
 class ModuleLibrary {
 public:
-    /// False when the file can't be loaded; `errorString` tells why.
+    /// Returns false if the file can't be loaded. `errorString` then returns the reason.
     bool load(const QString& path);
     const QString& errorString() const { return m_errorString; }
 
-    /// The function that the module exports under this name, or null.
+    /// Returns the function that the module exports under this name, or null.
     template <typename Function>
     Function resolve(const char* name) const {
         return reinterpret_cast<Function>(symbol(name));
     }
-    /// The same, into a pointer of the function's type; false when there is none.
+    /// Sets `function` to the exported function. Returns false if there is none.
     template <typename Function>
     bool resolve(const char* name, Function& function) const {
         return (function = resolve<Function>(name));

@@ -4,22 +4,22 @@
 #include <cstdint>
 #include <vector>
 
-/// The buffers that a driver without frames of its own writes into in turn: whole pages,
-/// taken once for each arming.
+/// The buffers for a driver that doesn't create frames itself. The driver fills them in turn. They consist of
+/// whole memory pages, and are allocated each time the driver is armed.
 class RecordBuffers {
 public:
     RecordBuffers() = default;
-    /// Raises when there isn't enough memory.
+    /// Throws if there isn't enough memory.
     RecordBuffers(std::size_t count, std::size_t size);
-    /// Only the table: the driver enters buffers of its own.
+    /// Creates only the table, because the driver adds its own buffers to it.
     explicit RecordBuffers(std::size_t count) : m_table(count) {}
     RecordBuffers(const RecordBuffers&) = delete;
     RecordBuffers& operator=(const RecordBuffers&) = delete;
     ~RecordBuffers();
 
-    /// Null when there are no buffers.
+    /// Returns null if there are no buffers.
     void** table() { return m_table.empty() ? nullptr : m_table.data(); }
-    /// Null for an index that names none.
+    /// Returns null if the index is invalid.
     const void* at(std::int64_t index) const;
 
 private:

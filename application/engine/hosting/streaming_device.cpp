@@ -64,7 +64,7 @@ StreamingDevice::StreamingDevice(const QString& cameraName, const QString& modul
             m_driver.sdSetConfig(m_context.get(), configuration);
     } catch (...) {
         const std::string reason = Common::currentExceptionText();
-        // While all that the driver may ask of the host is still there.
+        // Close the device now, while everything that the driver may request from this object still exists.
         m_context.reset();
         Common::raise(failed + reason);
     }
@@ -83,7 +83,7 @@ auto StreamingDevice::call(const Call& call) const {
 StreamingDevice::~StreamingDevice() {
     m_isOpened = false;
     endRecord();
-    // Before the record buffers go.
+    // Close the device before the record buffers are destroyed.
     m_context.reset();
 }
 
@@ -209,7 +209,7 @@ bool StreamingDevice::showDialog() {
     if (!isShown || block->dataKind == StreamingDeviceInfo::Nothing)
         return false;
     {
-        // A driver leaves the host's own fields empty.
+        // The driver doesn't fill in the host's own fields, so keep them.
         const std::lock_guard lock(m_mutex);
         block->size = StreamingDeviceInfo::blockSize;
         std::copy_n(m_info.hostConfigCopy, sizeof m_info.hostConfigCopy, block->hostConfigCopy);
@@ -238,7 +238,7 @@ void StreamingDevice::applyDeviceChange(bool recreateEmbedded) {
     services.updateDriverSettings(m_cameraKey);
     if (recreateEmbedded)
         services.recreateEmbeddedDialog(m_cameraKey);
-    // It starts anew.
+    // Stop the acquisition for a moment, so that it starts again with the changed device.
     const std::shared_ptr<void> suspension = services.suspendAcquisition(m_cameraKey);
 }
 
@@ -253,7 +253,7 @@ int StreamingDevice::notify(int code, const Arguments& a) {
     try {
         return m_driver.sdNotify(m_context.get(), code, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
     } catch (...) {
-        // A stop is repeated until the driver heeds it.
+        // `Stop` is repeated until the driver returns, so report only the first exception.
         if (!m_isNotifyFailureReported.exchange(true))
             Ostrel::reportModuleException(m_moduleName);
         return 0;
@@ -335,13 +335,13 @@ bool StreamingDevice::arm(const Stream& stream, bool liveOnly) {
     return m_isArmed;
 }
 
-/// Afterwards no `recordFrame` call is inside the driver, unless the driver hangs, and none will enter it.
+/// Afterwards, no `recordFrame` call is inside the driver, unless the driver hangs, and none will enter it.
 void StreamingDevice::haltStream() {
     std::unique_lock lock(m_streamMutex);
     m_isStreaming = false;
     while (m_isFetching && !m_isHung) {
         lock.unlock();
-        // Again and again: the driver may not have begun to wait when it was first told.
+        // Repeat this, because the driver may not have started to wait when it was first told to stop.
         notify(DeviceDriver::Stop);
         lock.lock();
         m_fetched.wait_for(lock, std::chrono::milliseconds(50), [this] { return !m_isFetching; });
@@ -349,7 +349,8 @@ void StreamingDevice::haltStream() {
     }
 }
 
-/// Called with the stream's mutex held, some time after the driver was told to stop once more.
+/// Sets `m_isHung` if the driver was told to stop but hasn't returned within `stopTimeout`. Called with
+/// `m_streamMutex` locked, after the driver was told to stop again and had time to return.
 void StreamingDevice::checkForHang() {
     if (m_isFetching && m_stopRequestTime &&
         std::chrono::steady_clock::now() - *m_stopRequestTime > stopTimeout)
@@ -378,7 +379,7 @@ Common::FrameHandle StreamingDevice::recordFrame(bool liveOnly) {
         ~Fetching() { device.endFetching(); }
     } const fetching{*this};
 
-    // The first recorded frame is number 0.
+    // Number the recorded frames from 0.
     if (m_wasLiveOnly && !liveOnly)
         m_frameCounter = 0;
     m_wasLiveOnly = liveOnly;

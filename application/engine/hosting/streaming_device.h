@@ -20,8 +20,8 @@
 
 class QWidget;
 
-/// A new device that its driver didn't open. The user has cancelled it, or the driver has told
-/// the reason itself.
+/// Thrown if a new device wasn't opened by its driver. Either the user has canceled, or the driver has
+/// already reported the reason.
 class DeviceNotCreated : public Common::GeneralException {
 public:
     using GeneralException::GeneralException;
@@ -42,10 +42,12 @@ public:
     /// How long the driver may take to return from `recordFrame` after it was told to stop.
     static constexpr std::chrono::seconds stopTimeout{10};
 
-    /// Raises when the module can't be found or the device not opened: `DeviceNotCreated` for a new
-    /// one without an error. `created` tells whether the driver set up a new device, `configuration`
-    /// is the camera's own and may be null, and `savedInfo` is used for devices that aren't new. The
-    /// wizard's device has no camera key.
+    /// Opens the device. Throws if the module can't be found or the device can't be opened. If the driver
+    /// doesn't open a new device but reports no error, throws `DeviceNotCreated`.
+    ///
+    /// `created` is set to true if the driver has set up a new device. `configuration` is the camera's stored
+    /// configuration, or null. `savedInfo` is only used if `newDevice` is false. `cameraKey` is 0 in the
+    /// wizard, where the camera doesn't exist yet.
     StreamingDevice(const QString& cameraName, const QString& moduleName, bool* created, int deviceIndex,
                     const QString& deviceIdentifier, const void* configuration, bool newDevice,
                     const StreamingDeviceInfo* savedInfo, Ostrel::CameraKey cameraKey);
@@ -53,10 +55,10 @@ public:
     StreamingDevice& operator=(const StreamingDevice&) = delete;
     ~StreamingDevice();
 
-    /// Empty when the driver's format can't be used.
+    /// Returns null if the driver's format can't be used.
     Common::DataTypeHandle dataType() const;
     StreamingDeviceInfo info() const;
-    /// The driver's configuration now; empty when it gives none.
+    /// Returns the driver's current configuration, or null if there is none.
     Common::BufferHandle config() const;
     QString errorString() const;
     QStringList defaultConversionFilters() const;
@@ -65,27 +67,28 @@ public:
     void setCameraName(const QString& name);
     const QString& moduleName() const { return m_moduleName; }
     const QString& deviceIdentifier() const { return m_deviceIdentifier; }
-    /// Live acquisition of this camera must end before any recording starts.
+    /// Returns true if the live acquisition of this camera must be stopped before any recording starts.
     bool hasFlag() const;
-    /// The driver hands over frames of its own: they may go on without a copy.
+    /// Returns true if the driver creates the frames itself, so that they can be passed on without a copy.
     bool isFrameProducer() const { return m_driver.sdRecordFrameEx; }
 
-    /// True when the driver's dialog changed the device.
+    /// Returns true if the device was changed in the driver's dialog.
     bool showDialog();
-    /// The driver's settings widget, or null.
+    /// Returns the driver's settings widget, or null.
     QWidget* embedDialog(bool recreate);
 
-    /// Arms the driver, ending what was armed before; false with an error text when it refuses.
+    /// Ends the previous acquisition and arms the driver. If this fails, returns false, and `errorString`
+    /// returns the reason.
     bool prepareRecord(bool liveOnly);
-    /// Waits for the next frame; empty when none came. What the driver throws comes through.
+    /// Waits for the next frame. Returns null if there is none. Propagates exceptions from the driver.
     Common::FrameHandle recordFrame(bool liveOnly);
     int endRecord();
-    /// From any thread; 0 when no frames come any more, though they are asked for. `valid`, which may be
-    /// null, tells whether it was measured long enough.
+    /// Returns 0 if frames are being requested, but none arrive any more. `valid` may be null. It is set to
+    /// true if the rate was measured for long enough. Thread-safe.
     double measuredFrameRate(bool* valid) const;
-    /// From any thread; see `FrameRateMeter`.
+    /// See `FrameRateMeter::isFrameOverdue`. Thread-safe.
     bool deliversNoFrames() const;
-    /// Since its last frame the driver has told the user of an error.
+    /// Returns true if the driver has reported an error since its last frame.
     bool hasReportedError() const { return m_hasReportedError; }
     void clearReportedError() { m_hasReportedError = false; }
 
@@ -94,14 +97,14 @@ public:
     /// object must exist as long as that thread. Thread-safe.
     bool isHung();
 
-    /// From any thread; see `DeviceDriver::Notification`.
+    /// See `DeviceDriver::Notification`. Thread-safe.
     int notify(int code, const Arguments& arguments = {});
     int generalControl(int request, const Arguments& arguments);
 
     static DeviceDriver::HostHandle makeHostHandle(const StreamingDevice* device);
-    /// Null for a handle that names no device.
+    /// Returns null if the handle doesn't refer to a device.
     static StreamingDevice* fromHostHandle(DeviceDriver::HostHandle handle);
-    /// What drivers and compression filters call; see `DeviceDriver::HostRequest`.
+    /// Handles the requests of drivers and compression filters; see `DeviceDriver::HostRequest`.
     static int hostCallback(int code, DeviceDriver::HostHandle host, int value, int, int, std::int64_t flag,
                             void* p1, void* p2, void* p3, int);
 
@@ -114,7 +117,7 @@ private:
     };
 
     void open(bool newDevice, bool* created);
-    /// As `Ostrel::callModule`.
+    /// Like `Ostrel::callModule`, but doesn't call a driver that hangs.
     template <typename Call>
     auto call(const Call& call) const;
     void readConfiguration();
@@ -139,15 +142,15 @@ private:
 
     DriverFunctions m_driver;
     std::unique_ptr<void, std::function<void(void*)>> m_context;
-    /// Not yet while it is being opened: then its camera isn't there either.
+    /// False while the device is being opened, because its camera doesn't exist yet.
     std::atomic<bool> m_isOpened = false;
-    // Handed to the driver, which may keep the addresses.
+    // Passed to the driver, which may keep these addresses
     char16_t m_identifierText[256]{};
     std::array<char16_t[DeviceDriver::textBufferSize / sizeof(char16_t)], 3> m_texts{};
     std::array<std::uint8_t, 64> m_scratch{};
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`
     QString m_cameraName;
     QString m_errorText;
     StreamingDeviceInfo m_info{};
@@ -157,16 +160,18 @@ private:
     std::atomic<bool> m_isHung = false;
     std::atomic<bool> m_hasReportedError = false;
 
-    /// The driver waits for `sdEndRecord`.
+    /// True if the driver is armed, so that `sdEndRecord` must be called.
     std::atomic<bool> m_isArmed = false;
     std::mutex m_streamMutex;
     std::condition_variable m_fetched;
-    // Guarded by `m_streamMutex`.
-    /// `recordFrame` may ask the driver.
+    // Protected by `m_streamMutex`
+
+    /// True if `recordFrame` may call the driver.
     bool m_isStreaming = false;
-    /// It is asking: what stands below is its own then.
+    /// True while `recordFrame` is calling the driver. During that time, it uses `m_stream` and the fields
+    /// after it without locking the mutex.
     bool m_isFetching = false;
-    /// When the driver was first told to stop since it was asked.
+    /// When the driver was first told to stop during the current call.
     std::optional<std::chrono::steady_clock::time_point> m_stopRequestTime;
 
     Stream m_stream;

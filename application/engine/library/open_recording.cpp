@@ -16,7 +16,8 @@ namespace Ostrel {
 
 namespace {
 
-/// Takes over what the file tells of its streams and events, anew when another computer has recorded more.
+/// Reads the streams and events from the file. This is repeated if another computer has recorded more frames
+/// since the last time.
 void describe(RecordingInfo& recording) {
     const auto streams = recording.reader->cameraData();
     const auto frameCount = [](const auto& stream) { return stream->frameCount; };
@@ -47,7 +48,7 @@ OpenRecording::~OpenRecording() {
 
 bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     closeInBackground();
-    // The former one may still wait for its drive.
+    // Create a new reader, because the previous one may still be waiting for its drive.
     if (const auto reader = recording->reader->createReader())
         recording->reader = reader;
     const boost::shared_ptr<FileSink> reader = recording->reader;
@@ -55,14 +56,14 @@ bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     if (!reader->supportsReview())
         Common::raiseUnlogged("Can't open recording file:\n\n" + path.toStdString() +
                               "\n\nReview is not supported for this file type.");
-    // One that was never closed may have to be searched for its frames.
+    // If the file was never closed, it may have to be searched for its frames.
     const QString what = "Looking for the frames of \"" + QFileInfo(path).fileName() + '"';
     const auto isClosed = path == m_closedPath ? m_isClosed : std::shared_future<void>();
     const auto isAborted = std::make_shared<std::atomic<bool>>(false);
     const bool isOpen = runWithProgress(what, [reader, path, isClosed, isAborted] {
         if (isClosed.valid())
             isClosed.wait();
-        // One in memory has none.
+        // A recording in memory has no file.
         if (!path.isEmpty() && !QFile::exists(path))
             Common::raiseUnlogged("Failed to open recording file.\n\nFile does not exist.");
         if (!reader->openForReading(path))
@@ -72,7 +73,7 @@ bool OpenRecording::open(const boost::shared_ptr<RecordingInfo>& recording) {
     });
     if (!isOpen) {
         *isAborted = true;
-        // That ends its search.
+        // This interrupts the search for frames.
         Common::runInBackground([reader] { reader->closeReading(); });
         return false;
     }
@@ -99,7 +100,8 @@ void OpenRecording::close() {
 
 void OpenRecording::closeInBackground() {
     const auto closed = std::exchange(m_recording, nullptr);
-    // It holds the reader, and with it what was recorded in memory.
+    // Always release the conversions, because they hold the reader, and with it the frames of a recording in
+    // memory.
     const auto stored = std::exchange(m_conversions, nullptr);
     if (!closed)
         return;
@@ -127,14 +129,14 @@ std::optional<QString> OpenRecording::addEvent(Common::Timestamp time, const std
             return {};
         text = *entry;
     }
-    // Another one may be open since the question.
+    // Another recording may have been opened while the question was shown.
     const boost::shared_ptr<RecordingInfo> recording = m_recording;
     if (!recording || recording->events.contains(time))
         return {};
     const std::optional<bool> isStored =
         runWithProgress("Storing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks()),
                                               text] { return reader->addEventMarker(ticks, text); });
-    // The drive may take it later.
+    // The user has canceled, but the marker may still be stored later.
     if (!isStored)
         return {};
     if (!*isStored) {
@@ -154,7 +156,7 @@ void OpenRecording::removeEvent(Common::Timestamp time) {
         "Removing the event", [reader = recording->reader, ticks = std::uint64_t(time.ticks())] {
             return reader->removeEventMarker(ticks);
         });
-    // The drive may take it later.
+    // The user has canceled, but the marker may still be removed later.
     if (!isRemoved)
         return;
     if (*isRemoved)

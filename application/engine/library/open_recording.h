@@ -12,20 +12,22 @@ namespace Ostrel {
 /// its file stores the event markers and the streams' conversions. Main thread only.
 class OpenRecording {
 public:
-    /// The program ends: what the user has changed gets a moment to reach the drive.
+    /// Called at the end of the program. Waits for a moment, so that the user's last changes can reach the
+    /// drive.
     ~OpenRecording();
 
-    /// In place of the one that was open. Raises when it can't be, false when the user gives up waiting;
-    /// `close` clears up then.
+    /// Closes the open recording and opens this one. Throws on failure, and returns false if the user
+    /// cancels. In both cases, the caller must call `close` to clean up.
     bool open(const boost::shared_ptr<RecordingInfo>& recording);
     void close();
     bool isOpen() const { return m_recording != nullptr; }
 
-    /// Without a name the user is asked for one, if he wants names. Returns that of a new marker. What
-    /// the file refuses is told to the user.
+    /// Adds an event marker and returns its name. Without `name`, the user is asked for one if the settings
+    /// say so. Returns nothing if no marker was added. If the file can't store the marker, a message is
+    /// shown.
     std::optional<QString> addEvent(Common::Timestamp time, const std::optional<QString>& name);
     void removeEvent(Common::Timestamp time);
-    /// Empty when there is none at exactly that time.
+    /// Returns nothing if there is no event at exactly this time.
     std::optional<QString> eventName(Common::Timestamp time) const;
 
 private:
@@ -33,7 +35,7 @@ private:
 
     boost::shared_ptr<RecordingInfo> m_recording;
     std::shared_ptr<StoredConversions> m_conversions;
-    /// The one that was open last: its file is free with the answer.
+    /// The recording that was closed last. Its file isn't available again until `m_isClosed` is ready.
     QString m_closedPath;
     std::shared_future<void> m_isClosed;
 };

@@ -23,7 +23,7 @@ QFileInfoList find(const QDir& folder, const FileSink& reader, const QString& ex
     const QDir::Filters alsoFolders =
         depth < maxFolderDepth ? QDir::Dirs | QDir::NoDotAndDotDot : QDir::Files;
     QFileInfoList files, inner;
-    // One list for both: a network drive takes its time for each.
+    // Get files and folders with one request, because each request to a network drive takes time.
     for (const QFileInfo& entry : folder.entryInfoList(QDir::Files | alsoFolders, QDir::Name))
         if (entry.isDir())
             inner += entry;
@@ -40,8 +40,8 @@ void warn(const QString& message) {
     showMessage(Common::Log::Warning, message.toStdString(), renameTopic);
 }
 
-/// The folders below the review directory that a recording has to itself, the inner one first: that of
-/// its format, and the one that bears its name. Others are the user's own.
+/// Returns the folders below the review directory that contain nothing but this recording, starting with the
+/// inner one: the folder of its format, and the folder with its name. All other folders belong to the user.
 std::vector<QDir> ownFolders(const QFileInfo& file, const QString& name, const QString& reviewDirectory) {
     std::vector<QDir> folders;
     QDir folder = file.absoluteDir();
@@ -91,13 +91,15 @@ QString renameRecordingFile(const QString& path, const QString& reviewDirectory,
 }
 
 bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDirectory) {
-    // A drive takes seconds to forget a large file, which it does once nobody has it open any more.
+    // It can take a drive several seconds to delete a large file, but it doesn't start before the file is
+    // closed. So keep the file open, and close it in the background.
     const auto openHandle = std::make_shared<QFile>(recording.path);
     openHandle->open(QFile::ReadOnly);
     QFile file(recording.path);
     bool isRemoved = file.remove();
     if (!isRemoved) {
-        // Some network drives delete nothing that is open, and take it for open for a moment longer.
+        // Some network drives don't delete open files, and consider a file open for a moment after it was
+        // closed.
         openHandle->close();
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
         isRemoved = file.remove();
@@ -114,7 +116,7 @@ bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDi
     removeEmpty(folders);
     Common::runInBackground([openHandle, folders] {
         openHandle->close();
-        // A network drive may have kept the file until now.
+        // A network drive may have kept the file until now, so try to remove the folders again.
         removeEmpty(folders);
     });
     return true;

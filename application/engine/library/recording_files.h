@@ -10,16 +10,16 @@ namespace Ostrel {
 // folders of its own: <review directory>/<recording>/<format>/<file>. If something fails, the user sees a
 // message.
 
-/// The recordings in a review directory that the reader can open, by name. Folders that hold
-/// several files are no recordings.
+/// Returns the recordings in a review directory that `reader` can open, sorted by name. Folders that contain
+/// several files aren't recordings.
 QFileInfoList findRecordingFiles(const QString& reviewDirectory, const FileSink& reader);
 
-/// Gives a recording another name, and the folder that bears the old one. Returns the file's new
-/// path; empty when it keeps its name.
+/// Renames a recording, and the folder that has the same name. Returns the new path of the file, or an empty
+/// string if it keeps its name.
 QString renameRecordingFile(const QString& path, const QString& reviewDirectory, const QString& newName);
 
-/// Deletes a recording, and its own folders below the review directory once they are empty. The drive may
-/// have the room only some seconds later.
+/// Deletes a recording, and also its own folders below the review directory if they are empty afterwards. It
+/// may take the drive some seconds to free the space.
 bool deleteRecordingFile(const RecordingInfo& recording, const QString& reviewDirectory);
 
 } // namespace Ostrel

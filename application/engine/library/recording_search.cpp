@@ -55,7 +55,8 @@ RecordingSearch::RecordingSearch(std::function<void(const Results&)> onLateResul
 
 void RecordingSearch::start(const QString& directory, const Reader& reader) {
     const std::shared_future<void> change = m_changes[QDir::cleanPath(directory)];
-    // One that runs already would list what is about to go, and leave out what is known.
+    // Start a new search if the running one would give outdated results, because files are being changed or
+    // some of them were marked as known. Otherwise, use the running one.
     if (const auto running = m_searches.find(directory);
         running != m_searches.end() && running->second.known.empty() && (!change.valid() || isReady(change)))
         return;
@@ -73,7 +74,8 @@ void RecordingSearch::start(const QString& directory, const QString& path, const
 }
 
 bool RecordingSearch::Result::isKnown(QString file) const {
-    // There may be thousands of files, and of what is known.
+    // Look up the file and the folders that contain it. Comparing it with all entries would be slow, because
+    // there may be thousands of them.
     while (!file.isEmpty() && !known.contains(file))
         file.truncate(file.lastIndexOf('/'));
     return !file.isEmpty();
@@ -88,7 +90,8 @@ void RecordingSearch::markKnown(const QString& path) {
 RecordingSearch::Results RecordingSearch::found(std::chrono::milliseconds timeout) {
     const Clock::time_point end = Clock::now() + timeout;
     Results results;
-    // From the end: what was looked for by itself comes before the directory around it.
+    // Start at the end. This way, a search for a single recording is handled before the search of the
+    // directory that contains it.
     for (auto search = m_searches.end(); search != m_searches.begin();) {
         auto& [searched, entry] = *--search;
         entry.isLate |=

@@ -30,33 +30,37 @@ public:
         QString searched;
         QString directory;
         Recordings recordings;
-        /// Files and folders of which the list knows better than a directory's search.
+        /// Files and folders that were listed or changed by other code during the search. What the search has
+        /// found there may be outdated.
         QSet<QString> known;
 
         bool isKnown(QString file) const;
     };
     using Results = std::vector<Result>;
 
-    /// The file, or all of the format in the folder. For a thread that may wait.
+    /// Returns the recording in a file, or all recordings of the reader's format in a folder. Waits for the
+    /// drive, so it must not be called on the main thread.
     static Recordings recordingsAt(const QString& path, const Reader& reader);
-    /// The folder may be the file itself.
+    /// Returns true if `file` is in `folder`, or if both are the same file.
     static bool isIn(const QString& folder, const QString& file) {
         return (file + '/').startsWith(folder + '/');
     }
 
     explicit RecordingSearch(std::function<void(const Results&)> onLateResults);
 
-    /// In a review directory.
+    /// Searches a review directory.
     void start(const QString& directory, const Reader& reader);
-    /// For one recording in it, a file or a folder.
+    /// Searches for one recording in a review directory. `path` is its file or folder.
     void start(const QString& directory, const QString& path, const Reader& reader);
-    /// What the list is told otherwise. A directory's search that runs may have come there too early.
+    /// Call this after the recordings in `path` were listed or changed by other code. A search that is
+    /// running may have looked there too early, so its results for `path` are ignored.
     void markKnown(const QString& path);
-    /// What has been found by then; the rest comes late.
+    /// Returns the results that are available within `timeout`. The others are passed to the callback later.
     Results found(std::chrono::milliseconds timeout);
 
-    /// Does something with files below a folder, as `runWithProgress`. What was given up may still happen:
-    /// whoever searches the folder then finds what has become of them.
+    /// Runs `change`, which changes files below `folder`, in the same way as `runWithProgress`. If the user
+    /// cancels, the change may still happen later. A search of this folder waits for it, and so finds the
+    /// result.
     template <typename Change>
     [[nodiscard]] auto changeFiles(const QString& what, const QString& folder, Change change) {
         const auto end = std::make_shared<std::promise<void>>();
@@ -75,7 +79,7 @@ private:
         std::future<Recordings> found;
         QSet<QString> known = {};
         std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
-        /// It was waited for in vain.
+        /// True if the result wasn't available in time.
         bool isLate = false;
         bool isReported = false;
     };
@@ -83,7 +87,7 @@ private:
     void warnOfUnresponsiveDrives();
 
     const std::function<void(const Results&)> m_onLateResults;
-    /// By what is searched.
+    /// The keys are the directories, folders or files being searched.
     std::map<QString, Search> m_searches;
     std::map<QString, std::shared_future<void>> m_changes;
     QTimer m_pollTimer;

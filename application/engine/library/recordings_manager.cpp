@@ -25,7 +25,8 @@ namespace Ostrel {
 
 namespace {
 
-/// What a drive tells by then is listed at once, the rest when it comes.
+/// How long to wait for search results after the settings have changed. Later results are listed when they
+/// arrive.
 constexpr std::chrono::milliseconds searchTimeout(300);
 
 } // namespace
@@ -36,21 +37,21 @@ struct RecordingsManager::Impl {
     RecordingsManager& manager;
 
     mutable std::mutex mutex;
-    // Changed by the main thread under `mutex`.
+    // Changed only on the main thread and with `mutex` locked
     RecordingMap recordings;
     RecordingKey activeKey;
 
-    // The main thread's own
+    // Main thread only
 
     OpenRecording openRecording;
-    /// That serves events when it takes long.
+    /// True while a recording is being opened. If this takes long, events are processed.
     bool isOpening = false;
-    /// Empty when its module is missing: then nothing is found.
+    /// Null if the format's module is missing. No recordings are found in that case.
     boost::shared_ptr<FileSink> nativeReader;
     std::map<QString, boost::shared_ptr<FileSink>> otherReaders;
     ReviewFolders folders;
     RecordingSearch searches{[this](const auto& late) { listFound(late, activeKey); }};
-    /// The path of one of them; empty: all.
+    /// Path of the only review directory whose recordings are listed; empty: all are listed.
     QString filter;
     bool isConnected = false;
 
@@ -67,7 +68,8 @@ struct RecordingsManager::Impl {
     template <typename Condition>
     void eraseIf(const Condition& condition);
     void remove(const RecordingKey& key);
-    /// Does something with a recording's files, which is given the review directory around them.
+    /// Runs `change`, which changes the files of a recording. Its argument is the review directory that
+    /// contains them.
     template <typename Change>
     auto changeFiles(const QString& what, const RecordingInfo& recording, Change change) {
         const QString directory = folders.pathAround(recording.path);
@@ -93,7 +95,7 @@ RecordingsManager::RecordingsManager() : m_impl(new Impl(*this)) {
     try {
         m_impl->nativeReader = boost::make_shared<FileSink>(format, Operation::Review);
     } catch (...) {
-        // The log has it.
+        // The error was already logged.
     }
     m_impl->folders.update(theApplication->settings());
 }
@@ -115,7 +117,7 @@ void RecordingsManager::connectSignals() {
     });
 }
 
-// What is stored
+// Stored state
 
 void RecordingsManager::Impl::restore() {
     const ConfigurationFile file("RecordingsManager");
@@ -129,7 +131,7 @@ void RecordingsManager::Impl::save() {
     file.setValue("ReviewFilter", filter);
 }
 
-// The registry
+// The list of recordings
 
 bool RecordingsManager::Impl::insert(const RecordingKey& key,
                                      const boost::shared_ptr<RecordingInfo>& recording) {
@@ -219,16 +221,18 @@ boost::shared_ptr<FileSink> RecordingsManager::readerFor(const FileSink::Setting
     return reader;
 }
 
-// The search
+// Searching
 
 void RecordingsManager::loadRecordings(std::chrono::milliseconds timeout) {
     theApplication->showSplashMessage("Loading recordings", 0);
     const RecordingKey active = activeRecordingKey();
     const auto previous = activeRecordingInfo();
-    // What runs needs the one that it plays, and while cameras are recorded none can be opened.
+    // Keep the open recording in the list if a review or an export is using it. Also keep it while cameras
+    // are being recorded, because no recording can be opened then.
     const bool isBusy = m_impl->isNeeded() || m_impl->isRecording();
     const RecordingKey kept = isBusy && m_impl->openRecording.isOpen() ? active : RecordingKey();
-    // Those elsewhere were listed when they were made.
+    // Remove the recordings outside the review directories. They were only listed because they had just been
+    // recorded.
     m_impl->eraseIf([&](const RecordingKey& key, const RecordingInfo& recording) {
         return key != kept && key != MEMORY_RECORDING_KEY &&
                reviewDirectoryPath(recording.directoryIndex).isEmpty();
@@ -247,14 +251,15 @@ void RecordingsManager::Impl::search(const QString& directory) {
         searches.start(directory, nativeReader);
 }
 
-/// In place of what was listed of the same files, but for the one that is kept.
+/// Lists the search results. They replace the recordings that were listed for the same files, except for
+/// `kept`.
 void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results, const RecordingKey& kept) {
     const RecordingMap recordingsBefore = recordings;
     RecordingSearch::Recordings found;
     for (const RecordingSearch::Result& result : results) {
         const int index = folders.indexOf(result.directory);
         const bool isDirectory = result.searched == result.directory;
-        // It was one when the search began.
+        // The directory was removed from the settings during the search.
         if (isDirectory && index < 0)
             continue;
         eraseIf([&](const RecordingKey& key, const RecordingInfo& listed) {
@@ -269,8 +274,8 @@ void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results,
             found.push_back(recording);
         }
     }
-    // The first one of a name keeps it: a recording before what was exported of it, and one that was listed
-    // before others.
+    // If several recordings have the same name, only the first one is listed. So put recordings before
+    // exports, and those that were already listed before others.
     std::ranges::stable_sort(found, {}, [&](const auto& recording) {
         const auto known = recordingsBefore.find(recording->name);
         return std::pair(folders.isForExports(recording->directoryIndex),
@@ -297,7 +302,7 @@ void RecordingsManager::addRecording(const QString& path, const boost::shared_pt
     for (const auto& recording : *found) {
         const RecordingKey key = recording->name;
         const auto previous = recordingInfo(key);
-        // A search may have found the file while it grew.
+        // A search may have listed the file while it was still being written.
         if (!isCopy || (previous && previous->path == recording->path))
             m_impl->remove(key);
         recording->directoryIndex = directoryIndex;
@@ -319,7 +324,7 @@ void RecordingsManager::addExport(const QString& path) {
         addWhenDriveResponds(path, m_impl->nativeReader, directory);
 }
 
-/// The file stays.
+/// Removes a recording from the list. Its file isn't deleted.
 void RecordingsManager::Impl::remove(const RecordingKey& key) {
     if (!manager.containsRecording(key))
         return;
@@ -340,9 +345,9 @@ void RecordingsManager::addMemoryRecording(const boost::shared_ptr<MemoryFileSin
         openRecording(MEMORY_RECORDING_KEY);
 }
 
-// What is open
+// Opening and closing
 
-/// A review or an export reads the open recording.
+/// Returns true if a review or an export is reading the open recording.
 bool RecordingsManager::Impl::isNeeded() const {
     const OperationManager* operations = theApplication->operationManager();
     return operations && (operations->isReviewing(0) || operations->isExporting(0));
@@ -353,7 +358,7 @@ bool RecordingsManager::Impl::isRecording() const {
     return operations && operations->isRecording(0);
 }
 
-/// False, with a message, while a recording or an export needs the files.
+/// Returns false and shows a message while a recording or an export needs the files.
 bool RecordingsManager::Impl::isFree(const QString& whatChanges, MessageTopic topic) const {
     const OperationManager* operations = theApplication->operationManager();
     if (!operations || !(operations->isRecording(0) || operations->isExporting(0)))
@@ -386,12 +391,12 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
         return false;
     if (key == active && m_impl->isNeeded())
         return true;
-    // One that has just ended would take its place.
+    // Another recording that has just finished must not replace the one being opened.
     if (m_impl->isOpening)
         return false;
     if (!m_impl->mayChange("Another recording can't be opened", openRecordingTopic))
         return false;
-    // Whatever the answer: who keeps the one in memory can open it again.
+    // Continue regardless of the answer: if the user keeps the recording in memory, it can be opened again.
     if (active == MEMORY_RECORDING_KEY && key != active)
         m_impl->dropMemoryRecording();
     const WaitCursor wait;
@@ -414,7 +419,7 @@ bool RecordingsManager::openRecording(const RecordingKey& key) {
     return false;
 }
 
-/// Nothing is open any more.
+/// Closes the open recording, so that none is active.
 void RecordingsManager::Impl::close() {
     openRecording.close();
     activate({});
@@ -453,12 +458,12 @@ bool RecordingsManager::Impl::dropMemoryRecording() {
     return true;
 }
 
-// What is on the disk
+// Changing files
 
 bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& newName) {
     dismissMessages(renameTopic);
     const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
-    // Other systems can't read names with a blank at their end.
+    // Remove spaces at the end of the name, because other systems can't read such file names.
     const QString name = newName.trimmed();
     if (!recording || name == recording->name)
         return false;
@@ -488,7 +493,7 @@ bool RecordingsManager::renameRecording(const RecordingKey& key, const QString& 
                                   : RecordingSearch::recordingsAt(path, recording->reader);
         });
     if (!renamed) {
-        // It may still happen.
+        // The user has canceled, but the file may still be renamed.
         loadRecordings({});
         return false;
     }
@@ -514,7 +519,7 @@ RecordingSearch& RecordingsManager::search() {
 QString RecordingsManager::deletionQuestion(const RecordingKey& key) const {
     const QString question =
         "Are you absolutely sure that you want to delete recording \"" + recordingName(key) + "\"?";
-    // It may have gone meanwhile.
+    // The recording may have been removed in the meantime.
     const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
     return recording ? question + "\n\n" + recording->path : question;
 }
@@ -532,7 +537,7 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
     RecordingKeySet deleted;
     int handled = 0;
     for (const RecordingKey& key : keys) {
-        // Progress serves events: what was there a moment ago may be gone.
+        // The progress dialog processes events, so the recording may no longer exist.
         const boost::shared_ptr<RecordingInfo> recording = recordingInfo(key);
         if (recording && key == activeRecordingKey())
             m_impl->close();
@@ -542,7 +547,7 @@ bool RecordingsManager::deleteRecordings(const RecordingKeySet& keys) {
         if (recording) {
             const std::optional<bool> isDeleted = m_impl->changeFiles("Deleting", *recording, remove);
             if (!isDeleted) {
-                // It may still happen.
+                // The user has canceled, but the file may still be deleted.
                 loadRecordings({});
                 break;
             }
@@ -627,7 +632,7 @@ void RecordingsManager::Impl::onSettingsChanged() {
         emit manager.sigRecordingMapChanged();
 }
 
-/// The files stay.
+/// Removes the recordings of a review directory from the list. Their files aren't deleted.
 void RecordingsManager::Impl::removeRecordingsOf(int directory) {
     for (const RecordingKey& key : manager.recordingsInDirectory(directory))
         if (key != manager.activeRecordingKey() || manager.closeActiveRecording())

@@ -33,24 +33,25 @@ public:
     /// The numbers are those of `ReviewSettings::directoryTypes`.
     enum DirectoryKind : int { RecordDirectory = 0, ExportDirectory = 1, UserDirectory = 2 };
     struct ReviewDirectory {
-        /// Never given to another one while the program runs.
+        /// Not reused for another directory while the program is running.
         int index = 0;
         QVector<int> kinds;
     };
-    /// By path.
+    /// Review directories by their paths.
     using ReviewDirectories = std::map<QString, ReviewDirectory>;
 
     RecordingsManager();
     ~RecordingsManager() override;
 
-    /// Once all managers are there; further calls change nothing.
+    /// Call this once all managers exist. Further calls have no effect.
     void connectSignals();
-    /// Searches all review directories anew. What a drive hasn't told by then is listed when it does.
+    /// Searches all review directories again. If a drive doesn't respond within `timeout`, its recordings are
+    /// listed as soon as it does.
     void loadRecordings(std::chrono::milliseconds timeout = std::chrono::seconds(1));
 
-    // Who is there: from any thread
+    // Looking up recordings on any thread
 
-    /// Empty when there is none.
+    /// Returns null if there is no such recording.
     boost::shared_ptr<RecordingInfo> recordingInfo(const RecordingKey& key) const;
     boost::shared_ptr<RecordingInfo> activeRecordingInfo() const;
     RecordingKey activeRecordingKey() const;
@@ -58,81 +59,85 @@ public:
     int recordingCount() const;
     QString recordingName(const RecordingKey& key) const;
 
-    // Who is there: in the main thread
+    // Looking up recordings on the main thread
 
     const RecordingMap& recordingMap() const;
     RecordingKeySet recordingsInDirectory(int index) const;
-    // In the order of the keys; a null string beyond the last one.
+    // These return the recording before or after `key` in the order of the keys, or a null string if there is
+    // none.
     RecordingKey nextRecording(const RecordingKey& key) const;
     RecordingKey previousRecording(const RecordingKey& key) const;
 
     // Opening and closing. A running review is stopped first. During a recording or an export, these
     // functions show a message and return false.
 
-    /// Makes it the active one, anew if it is that already, unless something runs.
+    /// Makes this the active recording. If it is the active one already, it is opened again, unless a review
+    /// or an export is using it.
     bool openRecording(const RecordingKey& key);
     bool closeActiveRecording();
-    /// Asks before it drops the recording in memory; false when the user keeps it.
+    /// Asks the user before discarding the recording in memory. Returns false if the user keeps it.
     bool closeMemoryRecording();
 
-    // What is on the disk: as above
+    // Changing files. The same rules apply as for opening and closing.
 
-    /// A name that can't be is told to the user.
+    /// If the name isn't valid, a message is shown.
     bool renameRecording(const RecordingKey& key, const QString& newName);
-    /// For one recording. It tells which file goes.
+    /// Returns the question to ask before a single recording is deleted. It contains the path of the file.
     QString deletionQuestion(const RecordingKey& key) const;
-    /// Shows how far it is. The user was asked.
+    /// Deletes the recordings and shows the progress. The user must have been asked before.
     bool deleteRecordings(const RecordingKeySet& keys);
 
-    /// Whoever else changes recordings' files does so through it.
+    /// Other code that changes the files of recordings must use `RecordingSearch::changeFiles`.
     RecordingSearch& search();
 
-    // New ones
+    // Adding recordings
 
-    /// The one reader of a format.
+    /// Returns the reader for a format. There is only one for each format.
     boost::shared_ptr<FileSink> readerFor(const FileSink::Settings& format);
-    /// The first one of a name keeps it: false when there is one already.
+    /// Returns false if there is already a recording with this key. That one is kept.
     bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
-    /// What was just recorded, a file or all of a folder, takes the place of others of its name. A copy of it
-    /// on another drive doesn't.
+    /// Adds a recording that has just finished. `path` is its file or its folder. The recording replaces
+    /// others with the same name, unless it is only a copy on another drive (`isCopy`).
     void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
                       int directoryIndex, bool isCopy = false);
-    /// The same for one that nobody waits for: it is listed when its drive tells of it, unless its name is
-    /// taken. The directory is the one that it was recorded to.
+    /// Adds a finished recording once its drive responds, without waiting for it. If there is another
+    /// recording with the same name by then, that one is kept. `directory` is the review directory that
+    /// contains the recording.
     void addWhenDriveResponds(const QString& path, const boost::shared_ptr<FileSink>& reader,
                               const QString& directory);
-    /// A file in the native format; only in a review directory.
+    /// Adds an exported file in the native format, if it is in a review directory.
     void addExport(const QString& path);
     void addMemoryRecording(const boost::shared_ptr<MemoryFileSink>& recording, Common::Timestamp start,
                             bool open);
 
     // Event markers of the active recording
 
-    /// Asks for a name, if the user wants names; one that is edited has it already.
+    /// Adds an event marker. With `edit`, it gets the name `name`. Otherwise, the user is asked for a name if
+    /// the settings say so.
     void addEvent(Common::Timestamp time, bool edit, const QString& name);
     void removeEvent(Common::Timestamp time);
-    /// False when there is none at exactly that time.
+    /// Returns false if there is no event at exactly this time.
     bool eventName(Common::Timestamp time, QString& name) const;
 
     // Review directories
 
     ReviewDirectories reviewDirectories() const;
-    /// -1: it is none.
+    /// Returns -1 if `path` isn't a review directory.
     int reviewDirectoryIndex(const QString& path) const;
     QString reviewDirectoryPath(int index) const;
-    /// The one whose recordings alone are listed; -1: all.
+    /// The index of the only directory whose recordings are listed; -1: all directories are listed.
     int reviewFilterIndex();
     void setReviewFilter(int index);
 
 signals:
-    // The first two not before the application is initialised.
+    // The first two signals aren't emitted before the application is initialized.
     void sigRecordingAdded(Ostrel::RecordingKey key);
     void sigRecordingMapChanged();
     void sigRecordingsDeleted(Ostrel::RecordingKeySet keys);
-    /// Empty: no recording is open any more.
+    /// An empty key means that no recording is open any more.
     void sigActiveRecordingChanged(Ostrel::RecordingKey key);
     void sigReviewDirsChanged();
-    /// -1: all.
+    /// -1: all directories are listed.
     void sigReviewFilterChanged(int directory);
     void sigNewEvent(QString name, Common::Timestamp time);
 

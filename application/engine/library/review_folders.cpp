@@ -20,7 +20,7 @@ ReviewFolders::Changes ReviewFolders::update(const Application::Settings& settin
         if (!entry->second.kinds.contains(kind))
             entry->second.kinds += kind;
     };
-    // A new format's folder is searched until the user says otherwise.
+    // The folder of a new recording format is searched unless the user disables it.
     for (const FileSink::Settings& format : settings.Record.FileSinkSettings)
         if (settings.Review.RecordDirs.value(format.destination, true))
             add(RecordingsManager::RecordDirectory, format.destination);

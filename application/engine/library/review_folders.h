@@ -11,21 +11,21 @@ namespace Ostrel {
 class ReviewFolders {
 public:
     struct Changes {
-        /// By their indices.
+        /// Indices of the removed directories.
         std::vector<int> removed;
         std::vector<QString> added;
     };
-    /// A folder that stays keeps its index.
+    /// Applies the settings and returns what has changed. Directories that stay keep their index.
     Changes update(const Application::Settings& settings);
 
     const RecordingsManager::ReviewDirectories& all() const { return m_folders; }
-    /// -1: it is none.
+    /// Returns -1 if `path` isn't a review directory.
     int indexOf(const QString& path) const;
-    /// Empty when there is none.
+    /// Returns an empty string if there is no such directory.
     QString pathOf(int index) const;
-    /// And for nothing else.
+    /// Returns true if this directory is used only for exports.
     bool isForExports(int index) const;
-    /// The innermost one that holds the file; empty when none does.
+    /// Returns the innermost review directory that contains the file, or an empty string if there is none.
     QString pathAround(const QString& file) const;
 
 private:

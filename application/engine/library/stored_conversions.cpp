@@ -18,11 +18,11 @@ struct StoredConversions::Changes {
     void storeAll();
 
     boost::shared_ptr<FileSink> reader;
-    /// The storing thread's.
+    /// Used only on the thread that stores the conversions.
     std::set<int> failedStreams;
 
     std::mutex mutex;
-    // Guarded by the mutex.
+    // Protected by `mutex`
     std::map<int, ExportFilter::CameraDataHandle> waiting;
     bool isStoring = false;
 };
@@ -51,7 +51,7 @@ void StoredConversions::Changes::storeAll() {
         lock.unlock();
         if (reader->updateCameraData(stream))
             failedStreams.erase(stream->stream);
-        // Once, whatever the number of changes.
+        // Show this only once for each stream, because its conversion may change many times.
         else if (failedStreams.insert(stream->stream).second)
             showMessage(
                 Common::Log::Warning,

@@ -9,14 +9,16 @@ namespace Ostrel {
 
 class FileSink;
 
-/// Brings the conversions of a recording's streams to its file. They change many times a second while the
-/// user drags a slider, and the drive may be silent: another thread stores them, one after the other, and of
-/// those that came meanwhile each stream's latest. The main thread's own.
+/// Stores the conversions of a recording's streams in its file. Main thread only.
+///
+/// Conversions change many times per second while the user is dragging a slider, and the drive may be
+/// unresponsive. So another thread stores them one after the other. If a stream's conversion changes several
+/// times in the meantime, only the latest one is stored.
 class StoredConversions {
 public:
     explicit StoredConversions(const boost::shared_ptr<FileSink>& reader);
     void store(const Lumetra::ExportFilter::CameraData& stream);
-    /// There when the file has them all. The reader is to stay open until then.
+    /// Ready once all conversions are stored in the file. The reader must stay open until then.
     std::shared_future<void> areStored() const { return m_areStored; }
 
 private:

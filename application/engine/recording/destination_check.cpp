@@ -37,10 +37,11 @@ DestinationCheck::Result checkFolder(const QString& folder, const QString& forma
     if (!QDir().mkpath(folder))
         return {Common::text("Failed to find or create recording folder \"", path, "\" for format \"",
                              format.toStdString(), '"')};
-    // On a full drive there may be room for an empty one.
+    // Also write a byte, because a full drive may still have space for an empty file.
     QTemporaryFile file(folder + "/tmpXXXXXX");
     if (file.open() && file.write("x") == 1 && file.flush()) {
-        // Some network drives take it for open for a moment longer. In the end it is removed once more.
+        // Some network drives consider the file open for a moment longer and don't delete it. In that case,
+        // wait a moment. The destructor of `QTemporaryFile` then tries again.
         if (!file.remove())
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
         const QStorageInfo space(folder);
@@ -67,7 +68,7 @@ std::string DestinationCheck::problem(const PendingResult& result, const QString
 }
 
 DestinationCheck::PendingResult DestinationCheck::start(const QString& folder, const QString& format) {
-    // Threads may wait there for ever: one for each folder is enough.
+    // A check may wait for an unresponsive drive forever, so there must be only one thread for each folder.
     static auto* const mutex = new std::mutex;
     static auto* const results = new std::map<QString, PendingResult>;
     const std::lock_guard lock(*mutex);

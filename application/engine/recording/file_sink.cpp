@@ -25,7 +25,7 @@ namespace {
 struct CameraOutput {
     int number = 0;
     QString name;
-    /// As files are called after it.
+    /// The camera's name as used in file names.
     QString fileName;
     std::uint64_t writtenFrames = 0;
     std::unique_ptr<RecordedStream> stream = {};
@@ -75,7 +75,8 @@ FileSink::FileSink(const Settings& settings, Operation operation)
     if (settings.destination.isEmpty())
         Common::raise(Common::text("A destination folder was not provided for format \"",
                                    settings.format.toStdString(), '"'));
-    // Else each frame would take the place of the one before it.
+    // If the format can't store several frames in one file, create one file per frame. Otherwise, each frame
+    // would overwrite the previous one.
     const int capabilities = m_impl->filter->capabilities();
     m_impl->oneFramePerFile =
         settings.oneFramePerFile || !(capabilities & Lumetra::ExportFilter::MultipleFramesPerFile);
@@ -187,7 +188,7 @@ bool FileSink::writeFrame(const CameraFrame::Handle& frame) {
 
 bool FileSink::writeImage(CameraKey camera, const Common::FrameHandle& image) {
     CameraOutput& output = m_impl->outputs.at(camera);
-    // Empty: the file that all frames of the camera share.
+    // Empty if all frames of the camera are stored in one file.
     QString path;
     if (m_impl->oneFramePerFile) {
         const QString folder = m_impl->folder.path() + '/' + output.fileName;
@@ -209,8 +210,8 @@ void FileSink::stop() {
         Common::raiseUnlogged(Common::text("Unable to stop recording to ", format().toStdString(), *failure));
 }
 
-/// All of them, whatever becomes of one. When one can't be completed: the reason that the filter
-/// gave, if any, as the end of a message.
+/// Closes all outputs, even if one of them fails. On failure, returns the reason given by the filter, which
+/// may be empty, in a form that can be appended to an error message.
 std::optional<std::string> FileSink::Impl::closeOutputs() {
     std::optional<std::string> failure;
     const auto attempt = [&](auto close) {
@@ -229,7 +230,7 @@ std::optional<std::string> FileSink::Impl::closeOutputs() {
     attempt([&] { return filter->clearInstances(); });
     for (auto& [key, output] : outputs)
         output.stream.reset();
-    // One wait for all pictures costs less than one for each.
+    // Sync the drive once for all pictures, because that is faster than syncing each of them.
     if (oneFramePerFile)
         attempt([&] {
             const std::string error = Common::File::syncDrive(folder.path().toStdString());
@@ -305,7 +306,7 @@ boost::shared_ptr<FileSink> FileSink::createReader() const {
 }
 
 bool FileSink::openForReading(const QString& path) {
-    m_impl->isReading = m_impl->filter != nullptr; // so that `closeReading` ends this
+    m_impl->isReading = m_impl->filter != nullptr; // so that `closeReading` can interrupt it
     return m_impl->isReading = m_impl->filter && m_impl->filter->openForReading(path);
 }
 

@@ -31,7 +31,7 @@ public:
         /// The format's label, "None" for none, or "MEMORY".
         QString format = "None";
         QString destination;
-        /// In MB; 0: none. Stored only.
+        /// Size limit in MB; 0: no limit. Stored, but not used.
         int sizeLimit = 0;
         bool applyConversion = false;
         bool oneFramePerFile = false;
@@ -42,8 +42,8 @@ public:
     /// The format of recordings that stay in memory.
     static constexpr char memoryFormat[] = "MEMORY";
 
-    /// Opens the format's filter, unless the format is `memoryFormat`. Raises when it can't be
-    /// used or there is no destination.
+    /// Opens the format's filter, unless the format is `memoryFormat`. Throws if the filter can't be used or
+    /// if there is no destination.
     FileSink(const Settings& settings, Operation operation);
     ~FileSink() override;
 
@@ -52,7 +52,7 @@ public:
     bool oneFramePerFile() const;
     bool isNativeFormat() const;
     bool recordsSeveralCameras() const;
-    /// "*" and the extension; empty without a filter.
+    /// Returns "*" followed by the extension, or an empty string without a filter.
     QString fileNamePattern() const;
 
     // Recording
@@ -61,45 +61,50 @@ public:
     /// conversions may read files from a sleeping drive. Getting the result throws if a conversion fails.
     /// Call this before `start`, because a recording ends with the first image that can't be converted.
     std::shared_future<void> tryConversions(const CameraDescriptions& cameras) const;
-    /// Begins the recording in a folder of its own, which it returns. Raises when it can't. Only the
-    /// native format compresses.
+    /// Starts the recording in a new folder, and returns that folder. Throws on failure. Pass `compressors`
+    /// only for the native format.
     QString start(const CameraDescriptions& cameras, Common::Timestamp startTime,
                   CameraCompressors compressors = {});
-    /// Returns false if the format rejects the frame; raises if it can't be converted. `CameraFrame::Preroll`
-    /// frames are written only in the native format; other formats only decode them.
+    /// Returns false if the format rejects the frame. Throws if the frame can't be converted.
+    /// `CameraFrame::Preroll` frames are written only in the native format; other formats only decode them.
     bool writeFrame(const CameraFrame::Handle& frame);
-    /// Closes the files. Raises when one of them can't be completed, after closing the others.
+    /// Closes the files. If one of them can't be completed, the others are still closed before an exception
+    /// is thrown.
     void stop();
-    /// Ends every wait for the user's answer about an existing file, and skips all further
-    /// frames, so that the main thread may join the thread that writes.
+    /// Skips all further frames, and ends every wait for the user's answer about an existing file, so that
+    /// the main thread can join the thread that writes.
     void cancelWriting();
-    /// True when no frame came. Then the recording's folder goes, unless something lies in it.
+    /// Returns true if no frame was written. In that case, also removes the recording's folder, unless there
+    /// is something in it.
     bool removeEmpty();
-    /// Gives the recording's folder, and all its files, another name. Returns the folder.
+    /// Renames the recording's folder and all its files. Returns the folder.
     QString rename(const QString& newName);
     QString defaultRecordingName() const;
 
     // The format's own settings
 
     bool hasSettings() const;
-    /// The filter's widget, or the form generated from its settings; belongs to the caller.
+    /// Returns the filter's own settings widget or a form generated from its settings. It is owned by the
+    /// caller.
     QWidget* settingsWidget();
     void configure(QWidget* parent);
-    /// For the next one of this format: not all filters tell that theirs have changed.
+    /// Saves the settings if they were shown in a form. Call this before opening the format for a recording,
+    /// because not all filters report changes.
     void saveSettings();
 
-    // Reading; false or empty unless a recording is open
+    // Reading. These functions return false or null unless a recording is open.
 
     virtual bool supportsReview();
-    /// One more reader of the format, as this one may be waiting for a drive. None of what lies in memory.
+    /// Creates another reader for the format, because this one may still be waiting for a drive. Returns null
+    /// for a recording in memory.
     boost::shared_ptr<FileSink> createReader() const;
-    /// May take its time with a damaged recording. `closeReading` ends that from another thread.
+    /// This can be slow if the recording is damaged. Another thread can call `closeReading` to interrupt it.
     virtual bool openForReading(const QString& path);
     virtual bool closeReading();
     virtual bool frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* frameNumber,
                                    Common::Timestamp* frameTime);
     virtual bool frameTime(int stream, std::uint64_t frameNumber, Common::Timestamp* time);
-    /// Number -1 stands for the frame after the one read last.
+    /// If `frameNumber` is -1, returns the frame after the last one that was read.
     virtual Common::FrameHandle readFrame(int stream, std::uint64_t frameNumber);
     virtual Lumetra::ExportFilter::CameraDataList cameraData();
     virtual bool updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream);
@@ -110,7 +115,7 @@ public:
     virtual bool addEventMarker(std::uint64_t time, const QString& text);
     virtual bool removeEventMarker(std::uint64_t time);
     virtual bool removeEventMarkerNamed(const QString& text);
-    /// Adds them to those that are in the map already.
+    /// Adds the recording's markers to those already in `markers`.
     virtual bool eventMarkers(Lumetra::ExportFilter::EventMarkers& markers);
 
 signals:
@@ -118,8 +123,8 @@ signals:
     /// writes. For a recording in memory, emitted on the acquisition thread while the `FrameRelay` holds its
     /// lock, so a directly connected slot must not wait for the main thread.
     void sigRecordStatus(Ostrel::CameraKey camera, std::uint64_t frames);
-    /// The camera's images don't fit what is being written any more, or fit again. Emitted on the thread
-    /// that writes.
+    /// Emitted when the camera's images have changed and can't be written any more, or when they can be
+    /// written again. Emitted on the thread that writes.
     void sigCameraOmitted(Ostrel::CameraKey camera, bool isOmitted);
 
 private:
@@ -131,11 +136,11 @@ private:
     std::unique_ptr<Impl> m_impl;
 };
 
-// How the configuration file stores a format.
+// Store and load a format in the configuration file.
 QDataStream& operator<<(QDataStream& stream, const FileSink::Settings& settings);
 QDataStream& operator>>(QDataStream& stream, FileSink::Settings& settings);
 
 } // namespace Ostrel
 
-// The name is stored with every format.
+// The name of this type is stored with every format, so it must not change.
 Q_DECLARE_METATYPE(Ostrel::FileSink::Settings)

@@ -20,11 +20,11 @@ namespace Ostrel {
 
 namespace {
 
-/// Empty when the recording keeps its name.
+/// Returns an empty string if the recording keeps its name.
 QString askForName(const QString& name) {
     const std::optional<QString> entry = Questions::instance().enterText(
         "Rename Recording", "Please enter a new base name for the recording(s)", name);
-    // Other systems can't read names with a blank at their end.
+    // Remove spaces at the end of the name, because other systems can't read such file names.
     if (!entry || entry->trimmed() == name)
         return {};
     if (isValidName(*entry))
@@ -37,7 +37,7 @@ QString askForName(const QString& name) {
     return {};
 }
 
-/// Each format's part of the recording, and its folder.
+/// One format's part of the recording, with its folder.
 struct Part {
     boost::shared_ptr<Record> record;
     QString path;
@@ -47,7 +47,8 @@ bool isComplete(const Part& part) {
     return !part.record->hasFailed() && !part.record->isIncomplete();
 }
 
-/// Also what is no longer there: a search may have listed it while it was written.
+/// Updates the list of recordings once the drive responds. This is also needed for files that no longer
+/// exist, because a search may have listed them during the recording.
 void listLater(FileSink& recorder, const QString& path) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     if (recorder.supportsReview())
@@ -55,10 +56,10 @@ void listLater(FileSink& recorder, const QString& path) {
                                         recorder.settings().destination);
 }
 
-/// False when the user doesn't wait for a drive: nobody knows what it is called then.
+/// Returns false if the user doesn't wait for a drive. The names of the files are unknown in that case.
 bool rename(std::vector<Part>& parts, const QString& name) {
-    // One folder holds all formats with the same destination: it moves with the first that is
-    // renamed, and takes those along that can't be.
+    // All formats with the same destination are in one folder. The first format that is renamed also renames
+    // this folder, and so moves the files that can't be renamed. These must come last.
     std::stable_partition(parts.begin(), parts.end(),
                           [](const Part& part) { return !part.record->sink()->oneFramePerFile(); });
     RecordingSearch& search = theApplication->recordingsManager()->search();
@@ -95,12 +96,13 @@ void attempt(const Action& action) {
 boost::shared_ptr<Record> keptInMemory(const Records& records) {
     boost::shared_ptr<Record> kept;
     for (const auto& record : records) {
-        // What one format can't take another may have written.
+        // If one format can't store a camera's images, another one may have written them.
         const bool isElsewhere =
             record->failedToBegin() && std::any_of(records.begin(), records.end(), [](const auto& other) {
                 return !other->hasFailed() && !other->keepsFrames();
             });
-        // They hold the same frames; one may have been able to write more of them.
+        // The records contain the same frames, but some may have removed more of them to free memory. Keep
+        // the one with the most frames.
         if (record->keepsFrames() && !isElsewhere && (!kept || record->queuedFrames() > kept->queuedFrames()))
             kept = record;
     }
@@ -117,7 +119,8 @@ RegisteredRecording registerRecording(const Records& records, bool isLast,
         else
             listLater(*record->sink(), record->recordingPath());
     const boost::shared_ptr<Record> kept = keptInMemory(records);
-    // What has failed was told, and may lie on a drive that is away.
+    // If a format has failed, its error was already shown. Its files may be on a disconnected drive, so it is
+    // unknown whether the recording is empty.
     const bool areComplete = std::ranges::none_of(
         records, [](const auto& record) { return record->hasFailed() || record->isIncomplete(); });
     if (isLast && parts.empty() && !kept && !records.empty() && areComplete)
@@ -132,14 +135,14 @@ RegisteredRecording registerRecording(const Records& records, bool isLast,
     if (isLast && !parts.empty() && !isStillWritten && theApplication->settings().UseNamedRecordings) {
         const QString name = askForName(parts.front().record->sink()->defaultRecordingName());
         if (!name.isEmpty() && !rename(parts, name)) {
-            // Listed when the drive tells of it.
+            // The files are listed once the drive responds.
             parts.clear();
             recordings.loadRecordings({});
         }
     }
     RegisteredRecording result{parts.empty() ? QString() : QFileInfo(parts.front().path).path(),
                                kept != nullptr};
-    // The first one of a name keeps it in the list: a whole copy, if there is one.
+    // If several parts have the same name, only the first one is listed, so start with the complete ones.
     std::stable_partition(parts.begin(), parts.end(), isComplete);
     bool isFirst = true;
     for (const Part& part : parts)
@@ -153,7 +156,8 @@ RegisteredRecording registerRecording(const Records& records, bool isLast,
                 recordings.addRecording(part.path, recordings.readerFor(recorder.settings()), isOpened,
                                         recordings.reviewDirectoryIndex(recorder.settings().destination),
                                         isCopy);
-            // A search may have listed any whole copy while it grew.
+            // Also update the complete copies, because a search may have listed any of them during the
+            // recording.
             else if (!isCopy || isComplete(part))
                 listLater(recorder, part.path);
             result.canBeReviewed = true;
@@ -169,7 +173,7 @@ RegisteredRecording registerRecording(const Records& records, bool isLast,
 void cleanUpRecording(const Records& records) {
     std::set<QString> recordingFolders;
     for (const auto& record : records)
-        // The folder of one without any file is gone.
+        // A format without any files has already removed its folder.
         if (const QString path = record->recordingPath(); !path.isEmpty() && QFileInfo::exists(path))
             recordingFolders.insert(QFileInfo(path).path());
     for (const QString& path : recordingFolders) {
@@ -186,7 +190,7 @@ void cleanUpRecording(const Records& records) {
             for (const QString& file : files.entryList({record->sink()->fileNamePattern()}, QDir::Files))
                 files.remove(file);
         }
-        // Only those that are empty now.
+        // `rmdir` only removes folders that are empty now.
         const QDir folder(path);
         for (const QString& format : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
             folder.rmdir(format);

@@ -9,21 +9,21 @@ namespace Ostrel {
 
 using Records = std::vector<boost::shared_ptr<Record>>;
 
-/// The one whose frames are in memory and nowhere else, or none.
+/// Returns the record whose frames exist only in memory, or null if there is none.
 boost::shared_ptr<Record> keptInMemory(const Records& records);
 
 struct RegisteredRecording {
-    /// The recording's; empty when it isn't on a drive.
+    /// The recording's folder; empty if the recording isn't on a drive.
     QString folder;
     bool canBeReviewed = false;
 };
-/// Registers the closed `Record`s of one recording. The last one of a series is opened, and the user gives it
-/// a name if the settings say so, but not while one of the `abandoned` records still writes to the same
-/// folder.
+/// Adds the closed `Record`s of one recording to the list of recordings. If `isLast` is true, opens the
+/// recording and, depending on the settings, asks the user for its name. The name can't be changed while one
+/// of the `abandoned` records still writes to the same folder.
 RegisteredRecording registerRecording(const Records& records, bool isLast,
                                       const std::set<boost::shared_ptr<Record>>& abandoned = {});
 
-/// Offers to delete what a recording that failed to start has left on the disk.
+/// Offers to delete the files of a recording that failed to start.
 void cleanUpRecording(const Records& records);
 
 } // namespace Ostrel

@@ -20,24 +20,24 @@ class FrameRelay final : public FrameSource, public NotifyCameraFrame {
 public:
     ~FrameRelay() override { setSource(nullptr); }
 
-    /// Null: none.
+    /// Sets the camera's current acquisition, or null if there is none.
     void setSource(const boost::shared_ptr<FrameSource>& acquisition);
     void addFrameListener(NotifyCameraFrame* receiver) override;
     void removeFrameListener(NotifyCameraFrame* receiver) override;
     bool notifyFrame(CameraFrame::Handle frame) override;
     bool wantsPrerollFrames() const override { return true; }
 
-    /// As long as the answer lives no frame passes: those who are added and removed meanwhile begin and end
-    /// with the same one.
+    /// Holds back all frames until the returned lock is destroyed. Receivers that are added or removed in the
+    /// meantime start or end at the same frame.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> holdFrames() { return std::unique_lock(m_mutex); }
-    /// Whether who begins now can show the next frame.
+    /// Returns true if a receiver added now could decode the next frame.
     bool canDecodeNextFrame() const;
 
 private:
     boost::shared_ptr<FrameSource> m_acquisition;
     mutable std::recursive_mutex m_mutex;
     std::set<NotifyCameraFrame*> m_receivers;
-    /// Those that haven't had a frame of this acquisition.
+    /// Receivers that haven't got a frame from the current acquisition yet.
     std::set<NotifyCameraFrame*> m_beginning;
     PrerollFrames m_prerollFrames;
 };

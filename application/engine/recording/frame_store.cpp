@@ -36,13 +36,13 @@ Lumetra::ExportFilter::CameraDataList FrameStore::cameraData(const CameraDescrip
                               : boost::make_shared<Lumetra::ExportFilter::CameraData>(known->second);
         data->stream = std::int32_t(list->size());
         data->frameCount = stream.frames.size();
-        // The clock may have been set back meanwhile.
+        // Search all frames, because the clock may have been set back during the recording.
         const auto [first, last] =
             std::ranges::minmax_element(stream.frames, {}, &Common::Frame::getTimestamp);
         data->firstTime = (*first)->getTimestamp();
         data->lastTime = (*last)->getTimestamp();
         data->dataType = stream.frames.front()->getDataType();
-        // The frames are kept as they came.
+        // The frames are kept as they arrived, so there is no compression module.
         data->compression = boost::make_shared<Common::CompressionInfo>();
         list->push_back(data);
     }

@@ -42,7 +42,7 @@ bool MemoryFileSink::openForReading(const QString&) {
     return !m_streams.empty();
 }
 
-/// The frames are nowhere else: they stay readable as long as the sink lives.
+/// Does nothing: the frames exist only in memory, so they stay readable as long as this object exists.
 bool MemoryFileSink::closeReading() {
     return true;
 }

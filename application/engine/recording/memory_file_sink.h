@@ -7,8 +7,8 @@
 
 namespace Ostrel {
 
-/// Reads the frames that a `Record` keeps in memory as if they were a recording on disk. Owned
-/// by the recordings' registry. Its streams and markers change in the main thread only.
+/// Reads the frames that a `Record` keeps in memory, as if they were a recording on a drive. Owned by the
+/// `RecordingsManager`. Only the main thread changes the streams and markers.
 class MemoryFileSink : public FileSink {
     Q_OBJECT
 
@@ -33,12 +33,12 @@ public:
     bool eventMarkers(Lumetra::ExportFilter::EventMarkers& markers) override;
 
 private:
-    /// 0 for a stream that isn't there.
+    /// Returns 0 if there is no such stream.
     CameraKey cameraOf(int stream) const;
 
     const boost::shared_ptr<Record> m_store;
     bool m_reading = false;
-    /// The cameras that have frames; a stream is a place in here.
+    /// The cameras that have frames. The number of a stream is an index into this list.
     std::vector<CameraKey> m_streams;
     Lumetra::ExportFilter::EventMarkers m_markers;
 };

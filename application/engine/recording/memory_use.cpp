@@ -19,7 +19,7 @@ namespace Ostrel {
 
 namespace {
 
-/// The system's figures in KiB.
+/// Values from /proc/meminfo, in KiB.
 struct MemoryStatus {
     std::int64_t MemTotal = 0;
     std::int64_t MemAvailable = 0;
@@ -36,7 +36,7 @@ MemoryStatus readMemoryStatus() {
     std::ifstream file("/proc/meminfo");
     std::string name;
     std::int64_t value;
-    // They stand at the beginning of a long list.
+    // Don't read the whole file, because these values are at its beginning.
     for (std::size_t found = 0; found < std::size(wanted) && file >> name >> value;) {
         for (const auto& [key, field] : wanted)
             if (name == key) {
@@ -48,7 +48,7 @@ MemoryStatus readMemoryStatus() {
     return status;
 }
 
-/// When the figure below was read; 0: it has changed since.
+/// When `used` was last updated. 0: update it at the next call.
 std::atomic<std::int64_t> readAt = 0;
 std::atomic<double> used = 0;
 
@@ -64,7 +64,8 @@ PhysicalMemory physicalMemory() {
 }
 
 double usedMemoryPercent() {
-    // Every frame of every camera asks.
+    // Update the value at most ten times per second, because this function is called for every frame of every
+    // camera.
     static const std::int64_t cacheTicks = Common::Stopwatch::queryFrequency() / 10;
     const std::int64_t now = Common::Stopwatch::queryCounter();
     if (readAt == 0 || now - readAt > cacheTicks) {

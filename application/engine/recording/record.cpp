@@ -25,7 +25,8 @@ namespace Ostrel {
 namespace {
 
 constexpr std::uint64_t bytesPerMegabyte = 1 << 20;
-/// Of the machine's memory, in percent: frames on their way to the drive are no backlog.
+/// Part of the computer's memory that the queue may always use, in percent. Such a small number of frames is
+/// just on its way to the drive and no backlog.
 constexpr int minQueuePercent = 1;
 
 Application::RecordSettings currentSettings() {
@@ -69,7 +70,7 @@ struct Record::Impl {
     void fail(const std::string& reason);
     void closeFiles();
 
-    // In the main thread
+    // On the main thread
     void decideOnMemory();
     bool endReceiving(bool abort);
 
@@ -77,7 +78,7 @@ struct Record::Impl {
     Lumetra::ExportFilter::EventMarkers markersWithin() const;
 
     Record& record;
-    /// Let go when the files are closed: their drivers stay open as long as somebody holds them.
+    /// Released by `close`, because the cameras' drivers stay open as long as these pointers exist.
     RecordedCameras cameras;
     const boost::shared_ptr<FileSink> sink;
     const Common::Timestamp startTime;
@@ -85,20 +86,20 @@ struct Record::Impl {
     std::atomic<int> memoryLimit;
     std::atomic<std::uint64_t> memoryLimitMB;
 
-    // Of the main thread.
+    // Main thread only
     std::map<CameraKey, boost::shared_ptr<FrameSource>> sources;
     bool isStopped = false;
     bool isClosed = false;
-    /// Known at the stop.
+    /// Set by `stop`.
     bool staysInMemory = false;
-    /// Writes the queue: from the start, or in memory mode from the stop on.
+    /// Writes the queued frames. In memory mode, it doesn't start until `stop` is called.
     std::thread writer;
-    /// Taken in the main thread before the writer starts the sink with them.
+    /// Set on the main thread before the sink is started with them.
     CameraDescriptions descriptions;
     CameraCompressors compressors;
-    /// Of whoever starts the sink, then of the writer.
+    /// Used only on the thread that starts the sink, and then on the recording thread.
     bool sinkStarted = false;
-    /// The writer's: the cameras that the format has begun with.
+    /// The cameras whose first frame was written. Used on the recording thread only.
     std::set<CameraKey> begun;
     std::chrono::steady_clock::time_point lastWakeUp;
 
@@ -106,17 +107,19 @@ struct Record::Impl {
 
     mutable std::mutex mutex;
     std::condition_variable changed;
-    // Guarded by the mutex.
-    /// `stop` ends `Receiving`. The writer then writes out what is queued; a failure or `stop(true)`
-    /// begins `Closing`, in which it writes no frame any more and completes the files. What stays in
-    /// memory, and what has nothing to write out, is `Finished` with the stop.
+    // Protected by `mutex`
+
+    /// `stop` ends the phase `Receiving`. In `WritingOut`, the queued frames are written. In `Closing`, which
+    /// also follows a failure or `stop(true)`, no more frames are written, and the files are completed. A
+    /// recording that has no recording thread, because its frames stay in memory or there are none, is
+    /// `Finished` when it stops.
     enum { Receiving, WritingOut, Closing, Finished } phase = Receiving;
-    /// In memory mode it has all frames until the files are complete, for an error may show as late as
-    /// that.
+    /// In memory mode, this contains all frames until the files are complete, because an error may not appear
+    /// before that.
     RecordQueue queue;
-    /// Of a recording in memory.
+    /// The event markers of a recording in memory.
     Lumetra::ExportFilter::EventMarkers markers;
-    /// The files are open, and have them: later ones go there at once.
+    /// True if the files are open and contain the markers. Further markers are written to them immediately.
     bool areMarkersWritten = false;
     bool hasBegun = false;
     std::uint64_t droppedFrames = 0;
@@ -150,8 +153,9 @@ Record::~Record() {
         releaseUnusedMemoryLater();
 }
 
-/// As they are now; those in memory as their first frame is, for they may have changed since. What a
-/// camera compresses itself doesn't tell.
+/// Gets the current descriptions of the cameras. In memory mode, uses the data types of the first frames,
+/// because the cameras may have changed since then. This isn't possible if a camera compresses its frames
+/// itself. For the native format, also opens the compression filters.
 void Record::Impl::describeCameras() {
     for (const auto& [key, camera] : cameras)
         descriptions[key] = camera->description();
@@ -189,7 +193,7 @@ bool Record::notifyFrame(CameraFrame::Handle frame) {
 void Record::Impl::receive(const CameraFrame::Handle& frame) {
     const CameraKey camera = frame->cameraKey();
     const RecordQueue::Memory memory{usedMemoryPercent() >= memoryLimit, memoryLimitMB * bytesPerMegabyte};
-    // Released only after the lock.
+    // Released after unlocking the mutex.
     RecordQueue::Frames removed;
     RecordQueue::AddResult result;
     std::uint64_t heldFrames = 0;
@@ -229,7 +233,7 @@ std::set<CameraKey> Record::togglePause(const std::set<CameraKey>& cameras) {
 void Record::Impl::run() {
     try {
         if (inMemory) {
-            // Nobody has asked the drive yet.
+            // The drive hasn't been checked yet.
             const FileSink::Settings& format = sink->settings();
             if (const std::string problem = DestinationCheck::run(format.destination, format.format);
                 !problem.empty())
@@ -249,7 +253,7 @@ void Record::Impl::run() {
         std::unique_lock lock(mutex);
         changed.wait(lock, [this] { return !isKeptOpen || isAborted; });
     }
-    // Here, for the drive may take its time.
+    // Close the files on this thread, because the drive may be slow.
     closeFiles();
     {
         std::lock_guard lock(mutex);
@@ -269,12 +273,12 @@ void Record::Impl::writeMarkers() {
         sink->addEventMarker(time, text);
 }
 
-/// Waits for one; empty at the end.
+/// Waits for the next frame to write. Returns null at the end of the recording.
 CameraFrame::Handle Record::Impl::nextFrame() {
     constexpr std::chrono::milliseconds betweenWakeUps(1);
     std::unique_lock lock(mutex);
     if (phase == Receiving && queue.waiting() == 0) {
-        // A fast camera would wake this thread for each frame.
+        // Wait a moment, because a fast camera would otherwise wake this thread for each frame.
         lock.unlock();
         std::this_thread::sleep_until(lastWakeUp + betweenWakeUps);
         lock.lock();
@@ -295,7 +299,7 @@ void Record::Impl::write(const CameraFrame::Handle& next) {
 }
 
 void Record::Impl::endWriting() {
-    // Released only after the lock.
+    // Released after unlocking the mutex.
     CameraFrame::Handle written;
     std::lock_guard lock(mutex);
     if (phase != Closing)
@@ -306,7 +310,7 @@ void Record::Impl::fail(const std::string& reason) {
     RecordQueue::Frames lost;
     {
         std::lock_guard lock(mutex);
-        // The user has given up before.
+        // The user has already aborted the recording.
         if (phase == Closing)
             return;
         phase = Closing;
@@ -317,7 +321,8 @@ void Record::Impl::fail(const std::string& reason) {
         else
             lost = queue.takeAll();
     }
-    // First, for it may make this the running recording: its start clears the status line.
+    // Emit this before showing the error. It may make this the running recording, and the start of a
+    // recording clears the status line.
     emit record.sigRequestStop();
     const std::string format = sink->format().toStdString();
     if (inMemory)
@@ -331,7 +336,7 @@ void Record::Impl::fail(const std::string& reason) {
                                  ". ", reason));
 }
 
-/// For their review. Called with the mutex held.
+/// Keeps all frames for a review. Called with `mutex` locked.
 void Record::Impl::keepFrames() {
     queue.rewind();
     keepsFrames = queue.waiting() > 0;
@@ -347,7 +352,7 @@ void Record::stop(bool abort) {
         m_impl->decideOnMemory();
     if (m_impl->endReceiving(abort))
         emit sigFinished();
-    // It may wait for an answer that the user gives in this thread.
+    // The recording thread may be waiting for an answer that the user gives on this thread.
     if (abort && m_impl->writer.joinable())
         m_impl->sink->cancelWriting();
 }
@@ -361,9 +366,9 @@ void Record::Impl::decideOnMemory() {
     describeCameras();
 }
 
-/// True when that has finished the recording.
+/// Returns true if the recording has finished as a result.
 bool Record::Impl::endReceiving(bool abort) {
-    // Released only after the lock.
+    // Released after unlocking the mutex.
     RecordQueue::Frames lost;
     std::lock_guard lock(mutex);
     isAborted = isAborted || abort;
@@ -410,7 +415,7 @@ void Record::Impl::closeFiles() {
     } catch (...) {
         failure = Common::currentExceptionText();
     }
-    // Somebody may have deleted it meanwhile.
+    // The files may have been deleted during the recording, so also check the folder.
     const bool isNothingThere = !sinkStarted || sink->removeEmpty() || QDir(record.recordingPath()).isEmpty();
 
     RecordQueue::Frames released;
@@ -425,12 +430,12 @@ void Record::Impl::closeFiles() {
         if (!keepsFrames)
             released = queue.takeAll();
     }
-    // The user is to read why it failed, not what follows from it.
+    // Show the user why the recording failed, but not the errors that follow from that.
     if (!failure.empty())
         isReported ? Common::report(Common::Log::Warning, failure) : showMessage(Common::Log::Error, failure);
 }
 
-// What it is and does
+// State
 
 bool Record::isInMemory() const {
     return m_impl->inMemory;
@@ -457,7 +462,8 @@ bool Record::addEventMarker(std::uint64_t time, const QString& text) {
         std::lock_guard lock(m_impl->mutex);
         if (m_impl->phase == Impl::Finished && !m_impl->isKeptOpen)
             return false;
-        // Whatever becomes of the files: if they fail, the frames stay in memory, and with them this one.
+        // Always keep the marker: if the files fail, the frames stay in memory, and the marker belongs to
+        // them.
         const bool isNew = m_impl->markers.emplace(time, text).second;
         if (m_impl->keepsFrames || (m_impl->phase <= Impl::WritingOut && !m_impl->areMarkersWritten))
             return isNew;
@@ -533,7 +539,7 @@ bool Record::checkMemoryLimit(bool force, double* usedPercent) {
     return !isChecked || used < settings.MemoryLimit;
 }
 
-// The frames that it keeps
+// Reading the frames kept in memory
 
 void Record::prepareForReading() {
     std::lock_guard lock(m_impl->mutex);
@@ -547,7 +553,7 @@ Lumetra::ExportFilter::EventMarkers Record::eventMarkers() const {
     return m_impl->markersWithin();
 }
 
-/// Called with the mutex held.
+/// Called with `mutex` locked.
 Lumetra::ExportFilter::EventMarkers Record::Impl::markersWithin() const {
     const RecordQueue::Frames& frames = queue.frames();
     if (frames.empty())
@@ -556,7 +562,7 @@ Lumetra::ExportFilter::EventMarkers Record::Impl::markersWithin() const {
         return std::uint64_t(frame->frame()->getTimestamp().ticks());
     };
     const auto [first, last] = std::ranges::minmax(frames | std::views::transform(timeOf));
-    // The frames of earlier ones may have made room for others.
+    // Skip earlier markers if their frames were removed to free memory.
     const auto begin = queue.hasRemovedFrames() ? markers.lower_bound(first) : markers.begin();
     return Lumetra::clampToRecording({begin, markers.end()}, first, last);
 }

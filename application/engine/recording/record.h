@@ -31,78 +31,86 @@ public:
     /// mode, and propagates its exceptions.
     Record(const RecordedCameras& cameras, const boost::shared_ptr<FileSink>& sink,
            Common::Timestamp startTime);
-    /// Closes, when nobody has.
+    /// Calls `close`, unless it was called before.
     ~Record() override;
 
-    /// Becomes a receiver of one of its cameras, once; not after `stop`.
+    /// Starts receiving frames from a camera. Does nothing if the camera is already attached, or after
+    /// `stop`.
     void attach(CameraKey camera, const boost::shared_ptr<FrameSource>& source);
     bool notifyFrame(CameraFrame::Handle frame) override;
-    /// Pauses those of its cameras that record and resumes those that are paused; returns them.
-    /// It stays a receiver and lets the frames of a pause pass: without a receiver the driver
-    /// would keep them and hand them over afterwards.
+    /// Pauses those of these cameras that are being recorded, resumes those that are paused, and returns
+    /// both. Frames are still received during a pause, but not recorded. Otherwise, the driver would keep
+    /// them and deliver them afterwards.
     std::set<CameraKey> togglePause(const std::set<CameraKey>& cameras);
-    /// Receives no more and writes what is queued; `abort` drops it.
+    /// Stops receiving frames. Writes the queued frames or, with `abort`, discards them.
     void stop(bool abort);
-    /// Ends the recording thread: only then may a recording be renamed and read. Reports dropped
-    /// frames. Wait until it is finished: what is still queued now is lost.
+    /// Ends the recording thread and reports dropped frames. The recording can't be renamed or read before
+    /// that. Don't call this until the recording has finished, because frames that are still queued are lost.
     void close();
-    /// In place of `close`, for one whose drive doesn't answer. It must live on: its thread still uses it.
+    /// Replaces `close` if the drive doesn't respond. This object must never be destroyed after that, because
+    /// its thread still uses it.
     void abandon();
 
     bool isInMemory() const;
-    /// It has taken a frame of its own: no earlier one, nor one of a pause.
+    /// Returns true if a frame was recorded. Frames from before the recording or from a pause don't count.
     bool hasBegun() const;
-    /// Those that it is attached to.
+    /// Returns the cameras that were attached.
     std::set<CameraKey> cameras() const;
-    /// In memory mode it keeps them, until the frames are written out or for their review.
+    /// Returns false if the marker can't be stored. In memory mode, markers are kept until the frames are
+    /// written to the drive, or for the review.
     bool addEventMarker(std::uint64_t time, const QString& text);
-    /// Until it is taken back, the files aren't closed, unless the recording is aborted: a marker may
-    /// still come.
+    /// While this is set, the files aren't closed, because an event marker may still be added. If the
+    /// recording is aborted, they are closed anyway.
     void keepOpen(bool isKeptOpen);
     const boost::shared_ptr<FileSink>& sink() const;
-    /// Where it writes; empty while nothing has gone to disk.
+    /// Returns the folder to which frames are written. Empty if nothing has been written to a drive yet.
     QString recordingPath() const;
     Common::Timestamp startTime() const;
     int queuedFrames() const;
     int framesAtStop() const;
-    /// Nothing of it lies on a drive. Known when it has finished.
+    /// Returns true if there are no files on a drive. Only valid after the recording has finished.
     bool isEmpty() const;
-    /// It writes nothing more, and its files are closed.
+    /// Returns true if nothing more will be written and the files are closed.
     bool isFinished() const;
-    /// It couldn't write, and has ended itself.
+    /// Returns true if the recording has ended because frames couldn't be written.
     bool hasFailed() const;
-    /// The same with the first frame of a camera: the format can't take its pictures.
+    /// Returns true if writing failed with the first frame of a camera, because the format can't store its
+    /// images.
     bool failedToBegin() const;
-    /// Its files couldn't be completed: their drive may be gone.
+    /// Returns true if the files couldn't be completed, for example because their drive is disconnected.
     bool isIncomplete() const;
-    /// It has finished with frames in memory that are nowhere else: as the settings asked, or
-    /// because they couldn't be written out, which may show as late as at the close. They are to be
-    /// opened for review. A recording in memory that writes out keeps all its frames until then.
+    /// Returns true if the recording has finished, but its frames exist only in memory. Either the settings
+    /// say so, or the frames couldn't be written to the drive. Such frames should be opened for review. A
+    /// recording in memory keeps all its frames until the files are closed, because an error may not appear
+    /// before that.
     bool keepsFrames() const;
 
-    /// Whether memory use is below the settings' limit. Without `force` a memory recording, which
-    /// makes room for itself, isn't checked. The percentage may be null. From any thread.
+    /// Returns true if less memory is in use than the settings allow. Recordings in memory are only checked
+    /// if `force` is true, because they remove old frames by themselves. `usedPercent` may be null.
+    /// Thread-safe.
     static bool checkMemoryLimit(bool force, double* usedPercent);
 
-    // The frames that it keeps, each camera's numbered from 0. From any thread.
+    // Reading the frames kept in memory. Each camera's frames are numbered from 0. These functions are
+    // thread-safe.
 
     void prepareForReading();
-    /// Those since the first frame.
+    /// Returns the event markers that belong to these frames.
     Lumetra::ExportFilter::EventMarkers eventMarkers() const;
     std::uint64_t frameCount(CameraKey camera) const;
     Lumetra::ExportFilter::CameraDataList memoryCameraData() const;
-    /// Number -1 stands for the frame after the one read or found last.
+    /// If `frameNumber` is -1, returns the frame after the last one that was read or found.
     Common::FrameHandle memoryFrame(CameraKey camera, std::uint64_t frameNumber);
     bool memoryFrameTime(CameraKey camera, std::uint64_t frameNumber, Common::Timestamp* time);
-    /// The last frame at or before the time, else the first.
+    /// Finds the last frame at or before `time`, or the first frame if there is none.
     bool memoryFrameNumberAtTime(CameraKey camera, Common::Timestamp time, std::uint64_t* frameNumber,
                                  Common::Timestamp* frameTime);
 
 signals:
-    /// It has failed. Unless it couldn't begin, the whole recording is to end.
+    /// Emitted when frames can't be written. The whole recording must then end, unless `failedToBegin`
+    /// returns true.
     void sigRequestStop();
-    /// Emitted once, when the last queued frame is written or dropped and the files are closed.
-    /// Like the one above it may come from the recording thread: connect it queued.
+    /// Emitted once, when the last queued frame has been written or discarded and the files are closed. Both
+    /// signals may be emitted on the recording thread, so use queued connections.
     void sigFinished();
 
 private:

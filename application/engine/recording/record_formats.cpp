@@ -14,7 +14,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Nobody waits for the answer.
+/// Checks the format's folder in the background, and shows a warning if it can't be used.
 void warnOfProblem(const FileSink::Settings& format) {
     Common::runInBackground([format] {
         const std::string problem = DestinationCheck::run(format.destination, format.format);
@@ -77,7 +77,7 @@ RecordFormats::startDestinationChecks(const std::map<CameraKey, CameraHandle>& c
     CameraDescriptions descriptions;
     for (const auto& [key, camera] : cameras)
         descriptions[key] = camera->description();
-    // A recording in memory needs none to begin.
+    // A recording in memory can start without any drive.
     const bool isInMemory = theApplication->recordSettings().UseMemoryRecording;
     RecordDestinations destinations;
     for (const auto& format : m_open)

@@ -23,11 +23,11 @@ struct RecordDestination {
     DestinationCheck::PendingResult folderCheck;
     std::shared_future<void> conversionCheck;
 
-    /// Raises what is known to be wrong.
+    /// Throws if a check has failed or hasn't finished yet.
     void check() const;
 };
 using RecordDestinations = std::vector<RecordDestination>;
-/// Waits so long at most.
+/// Waits for the checks, but no longer than `timeout`. Returns true if all of them have finished.
 bool waitForChecks(const RecordDestinations& destinations, std::chrono::seconds timeout = {});
 bool isOneFull(const RecordDestinations& destinations);
 
@@ -35,9 +35,9 @@ bool isOneFull(const RecordDestinations& destinations);
 /// can be shown and changed. Recordings are written by other `FileSink`s.
 class RecordFormats {
 public:
-    /// Opens them. False: these had been chosen before.
+    /// Opens the chosen formats. Returns false if the same formats were chosen before.
     bool choose(const QVector<FileSink::Settings>& formats);
-    /// In the order in which they were chosen.
+    /// Returns the open formats in the order in which they were chosen.
     const QVector<boost::shared_ptr<FileSink>>& open() const { return m_open; }
     void close() { m_open.clear(); }
 

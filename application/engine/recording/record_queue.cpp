@@ -6,7 +6,8 @@ namespace Ostrel {
 
 namespace {
 
-/// Cameras that compress their frames announce far larger ones.
+/// Returns the actual size of the frame. If the camera compresses its frames, this is much less than the size
+/// of its data type.
 std::uint64_t sizeOf(const CameraFrame::Handle& frame) {
     const Common::BufferHandle bytes = frame->frame()->getBuffer();
     return bytes ? bytes->getSize() : 0;
@@ -27,7 +28,8 @@ RecordQueue::AddResult RecordQueue::add(const CameraFrame::Handle& frame, const 
     const Frames& needed = skippedFrames.trimFor(frame);
     if (!m_isStore && memory.isShort && m_bytes > m_minCapacity)
         skippedFrames.discardUntilKeyFrame();
-    // Without those behind a gap, up to the next that can be shown, the queue shrinks meanwhile.
+    // After a gap, skip all frames until the next one that can be decoded. The queue gets shorter in the
+    // meantime.
     if (!skippedFrames.canDecodeNextFrame())
         return AddResult::Dropped;
     for (const CameraFrame::Handle& preroll : needed)

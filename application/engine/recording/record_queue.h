@@ -22,34 +22,36 @@ class RecordQueue {
 public:
     using Frames = PrerollFrames::Frames;
 
-    /// A queue that isn't a store may always hold so many bytes: other programs may fill the memory, but
-    /// what the drive takes at once is no backlog.
+    /// A queue that isn't a store may always hold `minCapacity` bytes, even if other programs fill the
+    /// memory, because a drive writes so few frames immediately.
     RecordQueue(bool isStore, std::uint64_t minCapacity);
 
     struct Memory {
         bool isShort = false;
-        /// Of a store, in bytes; 0: none.
+        /// Maximum size of a store in bytes; 0: no limit.
         std::uint64_t limit = 0;
     };
     enum class AddResult { Added, Paused, Dropped };
-    /// A store makes room for each frame with its oldest ones.
+    /// Adds a frame, unless it is skipped. If the memory is full, a store removes its oldest frames, and adds
+    /// them to `removed`.
     AddResult add(const CameraFrame::Handle& frame, const Memory& memory, Frames& removed);
     void togglePause(CameraKey camera);
 
-    /// For a store that takes no more frames: those that had to make room, but that later ones need, come
-    /// back.
+    /// For a store that gets no more frames: adds the removed frames again that are needed to decode the
+    /// remaining ones.
     void restoreNeededFrames();
 
-    /// Null: all are written.
+    /// Returns the next frame to write, or null if all frames have been written.
     CameraFrame::Handle next() const;
-    /// In a store the frame stays, for an error may show as late as when the files are closed.
+    /// Marks this frame as written, and removes and returns it. A store keeps the frame and returns null,
+    /// because an error may not appear before the files are closed.
     CameraFrame::Handle endNext();
-    /// All of a store are still to be written.
+    /// Marks all frames of a store as not written.
     void rewind() { m_written = 0; }
     Frames takeAll();
 
     const Frames& frames() const { return m_frames; }
-    /// Whether a store had more frames once.
+    /// Returns true if a store has removed frames.
     bool hasRemovedFrames() const { return !m_removedFrames.empty(); }
     std::size_t waiting() const { return m_frames.size() - m_written; }
     std::uint64_t frameCount(CameraKey camera) const;
@@ -65,9 +67,9 @@ private:
     std::uint64_t m_bytes = 0;
     std::map<CameraKey, std::uint64_t> m_frameCounts;
     std::set<CameraKey> m_paused;
-    /// Those since the last one that was taken.
+    /// Frames that were skipped since the last one that was added.
     std::map<CameraKey, PrerollFrames> m_skippedFrames;
-    /// Those before the first one of a store.
+    /// Removed frames of a store that may be needed to decode its first ones.
     std::map<CameraKey, PrerollFrames> m_removedFrames;
 };
 

@@ -13,8 +13,9 @@ struct RecordedFrameCounts::Changed {
 };
 
 RecordedFrameCounts::RecordedFrameCounts(const Record& record) : m_changed(std::make_shared<Changed>()) {
-    // The recorder may be telling while another one begins to count: Qt takes no connection apart safely that
-    // is being called on another thread. So this one goes with the recorder, which serves one recording.
+    // Don't disconnect this signal when another recording is counted. It may be emitted on another thread at
+    // that moment, and Qt can't safely remove a connection that is being called. The connection ends with the
+    // file sink, which is used for only one recording.
     FileSink* const recorder = record.sink().get();
     QObject::connect(
         recorder, &FileSink::sigRecordStatus, recorder,

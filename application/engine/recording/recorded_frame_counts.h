@@ -6,12 +6,12 @@
 
 namespace Ostrel {
 
-/// How many frames a `Record` has of each camera, for the windows. Its recorder tells so for each frame, more
-/// often than any window could show it.
+/// Counts the recorded frames of each camera for the windows. The windows are only updated when `show` is
+/// called, because frames arrive more often than a window could show.
 class RecordedFrameCounts {
 public:
     explicit RecordedFrameCounts(const Record& record);
-    /// Those that have changed.
+    /// Shows the numbers that have changed since the last call.
     void show();
 
 private:

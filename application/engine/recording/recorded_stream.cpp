@@ -21,7 +21,7 @@ std::unique_ptr<CameraConversion> makeConversion(CameraKey camera, const Common:
     return conversion;
 }
 
-/// What becomes of a camera's frames before they are written.
+/// Returns the steps that a camera's frames go through before they are written.
 SplitConversion stepsFor(const Lumetra::ExportFilter::CameraData& camera,
                          const RecordedStream::Format& format) {
     if (format.isNative || !format.takesPictures)
@@ -56,12 +56,14 @@ RecordedStream::~RecordedStream() = default;
 void RecordedStream::tryConversion(CameraKey key, const Lumetra::ExportFilter::CameraData& camera,
                                    const Format& format) {
     const SplitConversion steps = stepsFor(camera, format);
-    // What a camera compresses itself isn't known before it is decoded.
+    // If the camera compresses its frames itself, the format of its images isn't known before they are
+    // decoded.
     if (steps.others.empty() || !steps.decoding.empty() || !camera.dataType)
         return;
     const Common::BufferHandle buffer = Common::Buffer::create(camera.dataType->getSize(true));
     std::uint8_t* const bytes = buffer->getData();
-    // Samples of all values, be they bytes or words: some filters look for those within their limits.
+    // Fill the image with samples of all values, for both 8 and 16 bits, because some filters search for
+    // samples within their limits.
     for (std::uint64_t i = 0; i < buffer->getSize(); ++i)
         bytes[i] = std::uint8_t(i % 2 == 0 ? i >> 1 : i >> 9);
     const Common::Timestamp now = Common::Timestamp::now();
@@ -73,7 +75,7 @@ bool RecordedStream::write(const CameraFrame::Handle& frame) {
     constexpr std::size_t maxWaiting = 16; // H.264 allows no more
     if (!m_decoding)
         return (frame->source() == CameraFrame::Preroll && !m_format.isNative) || writeImage(frame->frame());
-    // Behind a gap the decoder forgets those that wait.
+    // After a gap, the decoder discards the frames that are waiting.
     if (!m_waiting.empty() && counterOf(frame) != counterOf(m_waiting.back()) + 1)
         m_waiting.clear();
     m_waiting.push_back(frame);
@@ -82,7 +84,7 @@ bool RecordedStream::write(const CameraFrame::Handle& frame) {
     Common::FrameHandle image = frame->frame();
     m_decoding->process(image);
     if (CompressedFrame::read(*image))
-        return true; // its picture is still to come
+        return true; // the picture comes out with a later frame
     const CameraFrame::Handle owner = m_waiting.front();
     m_waiting.pop_front();
     if (frame->source() == CameraFrame::Preroll)
@@ -98,7 +100,8 @@ bool RecordedStream::writeImage(Common::FrameHandle image) {
     if (m_conversion)
         m_conversion->process(image);
     if (m_format.holdsOneSize && !fits(image->getDataType())) {
-        // The status line cuts such a text in its middle.
+        // The status line cuts long messages in the middle, so the important parts are at the beginning and
+        // the end.
         if (!std::exchange(m_isOmitted, true)) {
             m_output.notifyOmitted(true);
             showMessage(Common::Log::Error,
@@ -115,7 +118,8 @@ bool RecordedStream::writeImage(Common::FrameHandle image) {
     return m_output.write(m_compressor ? m_compressor->compress(image, false, nullptr) : image);
 }
 
-/// For files that tell only once what their pixels are.
+/// Returns true if the image can be written to the same file as the previous ones. Such a file describes its
+/// pixels only once.
 bool RecordedStream::fits(const Common::DataTypeHandle& type) {
     if (!m_dataType)
         m_dataType = type;

@@ -16,41 +16,42 @@ namespace Ostrel {
 /// format gets the frames as they came from the camera. If the camera has a compression filter, they are
 /// compressed by a filter of the recording's own, see `RecordedCamera::openCompressor`.
 ///
-/// In formats whose files hold images of a single size and pixel format, other images are left out.
+/// In formats whose files hold images of a single size and pixel format, other images are skipped.
 class RecordedStream {
 public:
-    /// What a format wants.
+    /// Describes what a format needs.
     struct Format {
         QString name;
-        /// The frames as they came, with the conversion beside them, and those that only serve to show the
-        /// next one, too.
+        /// The format stores frames as they arrived, with their conversion next to them. It also gets preroll
+        /// frames.
         bool isNative = false;
-        /// Else it lists their times.
+        /// False if the format only stores the times of the frames.
         bool takesPictures = false;
-        /// The frames as the camera's conversion makes them, else only decoded.
+        /// True if the camera's conversion is applied to the frames. Otherwise, they are only decoded.
         bool appliesConversion = false;
-        /// A file holds all frames of a camera, and they must be alike.
+        /// True if one file contains all frames of a camera, and they must have the same size and pixel
+        /// format.
         bool holdsOneSize = false;
     };
     struct Output {
-        /// False when the format refuses the image.
+        /// Returns false if the format rejects the image.
         std::function<bool(const Common::FrameHandle& image)> write;
         std::function<void(bool isOmitted)> notifyOmitted;
     };
 
-    /// Raises what the conversion can't do with the camera's images: the first one that fails ends the
-    /// recording, in all formats. Waits for the files that the conversion needs.
+    /// Throws if the camera's images can't be converted. This must be checked before the recording, because
+    /// the first image that fails would end it in all formats. Waits for the files that the conversion needs.
     static void tryConversion(CameraKey key, const Lumetra::ExportFilter::CameraData& camera,
                               const Format& format);
 
-    /// Without a compressor the images stay plain.
+    /// If `compressor` is null, images aren't compressed.
     RecordedStream(CameraKey key, const Lumetra::ExportFilter::CameraData& camera,
                    Common::Timestamp recordingStart, std::unique_ptr<CompressionFilter> compressor,
                    const Format& format, Output output);
     ~RecordedStream();
 
-    /// Writes what comes of the frame: mostly one image. False when that is refused; raises when it can't be
-    /// converted.
+    /// Processes a frame and writes the resulting image, if there is one. Returns false if the format rejects
+    /// the image. Throws if the frame can't be converted.
     bool write(const CameraFrame::Handle& frame);
 
 private:
@@ -62,14 +63,15 @@ private:
     const QString m_name;
     const Format m_format;
     const Output m_output;
-    /// Sees every frame, for H.264 pictures need those before them.
+    /// `m_decoding` gets every frame, because H.264 frames depend on earlier ones.
     std::unique_ptr<ConversionSequence> m_decoding, m_conversion;
     const std::unique_ptr<CompressionFilter> m_compressor;
-    /// That of the compressor, else of the first image.
+    /// The data type for which the compressor was opened, or that of the first image.
     Common::DataTypeHandle m_dataType;
     bool m_isOmitted = false;
-    /// A camera may send its pictures in another order than they are to be shown in: each then comes out of
-    /// the decoder with a later frame, and belongs to the recording that has that one.
+    /// Frames whose pictures haven't come out of the decoder yet. A camera may send its pictures in a
+    /// different order than they are shown, so a picture can come out with a later frame. It then belongs to
+    /// the recording that contains this later frame.
     std::deque<CameraFrame::Handle> m_waiting;
 };
 

@@ -24,7 +24,8 @@ namespace {
 
 constexpr std::chrono::milliseconds tickInterval(100);
 constexpr int retryDelayMs = 1000;
-/// A format waits so long for its drive: while a recording runs, and while none does.
+/// How long the next recording may wait for the drive of one of its formats: while another recording is
+/// running, and while none is.
 constexpr int driveTimeoutMs = 60'000;
 constexpr int driveTimeoutWhileNotRecordingMs = 2000;
 
@@ -47,7 +48,7 @@ std::map<CameraKey, CameraHandle> selectedCameras() {
 void warnOfCompression(const std::map<CameraKey, CameraHandle>& cameras) {
     const auto losesCompression = [](const auto& entry) {
         const Camera& camera = *entry.second;
-        // What the camera has compressed itself stays so.
+        // Frames that the camera has compressed itself stay compressed.
         return !camera.compressionFilterModule().isEmpty() &&
                SplitConversion(camera.conversion()).decoding.empty();
     };
@@ -88,7 +89,7 @@ void RecordingControl::start() {
         Common::raiseUnlogged("Ostrel is already recording");
     const RecordDestinations destinations = m_formats.startDestinationChecks(selectedCameras());
     const bool isWanted = runWithProgress("Preparing the recording", [destinations] {
-        // A recording in memory may have been closed just now.
+        // A recording in memory may have been closed a moment ago.
         if (!Record::checkMemoryLimit(true, nullptr))
             releaseUnusedMemory();
         waitForChecks(destinations, driveWakeUpTimeout);
@@ -101,7 +102,7 @@ void RecordingControl::start() {
         m_live.postponeAction([this] { runPostponedStart(); });
         return;
     }
-    // By another click.
+    // Another click may have started a recording in the meantime.
     if (isRecording(0))
         return;
 
@@ -119,7 +120,7 @@ void RecordingControl::start() {
     const bool hasSingleCameraFormat = !singleCameraFormats.isEmpty();
     const Start start = hasSingleCameraFormat ? Start() : createRecords(destinations);
     const bool areLive = begin(start);
-    // Somebody may have stopped it before the drivers were done: it ends as any other.
+    // The user may have stopped the recording while the drivers were starting. It then ends like any other.
     if (m_finisher.isFinishingLast())
         return;
     if (!areLive) {
@@ -137,14 +138,14 @@ void RecordingControl::start() {
         reportErrors(start);
         m_cameras.clear();
         m_relays.clear();
-        // Some may have been interrupted only for the recording.
+        // Some cameras may have been stopped only for the recording, so start them again.
         m_live.start(Displays::instance().visibleCameras(), false);
         return;
     }
     completeStart(start);
 }
 
-/// False when a camera can't begin.
+/// Returns false if a camera failed to start.
 bool RecordingControl::begin(const Start& start) {
     interrupt(armedForEach());
     for (const auto& [key, camera] : m_cameras)
@@ -156,8 +157,9 @@ bool RecordingControl::begin(const Start& start) {
     return m_live.start(keysOf(m_cameras), isRecording(0), true);
 }
 
-/// Drivers that want to know of each recording. Armed anew, such a camera begins with a key frame: nobody's
-/// picture stops for one that is at hand.
+/// Returns the cameras that must be armed again for each recording, because their drivers require it. They
+/// then start with a key frame. If a key frame is already available, the camera isn't armed again, so that
+/// its live picture isn't interrupted.
 std::set<CameraKey> RecordingControl::armedForEach() const {
     std::set<CameraKey> cameras = theApplication->cameraManager()->liveCamerasWithDriverFlag();
     std::erase_if(cameras,
@@ -165,13 +167,13 @@ std::set<CameraKey> RecordingControl::armedForEach() const {
     return cameras;
 }
 
-/// Its cameras are live.
+/// Called once the recording's cameras are live.
 void RecordingControl::completeStart(const Start& start) {
     onRecordingStarted();
     attach(keysOf(m_cameras));
-    // Not before: a start clears what the status line tells.
+    // Report errors now and not earlier, because the start of a recording clears the status line.
     reportErrors(start);
-    // Some may have been interrupted only for the start.
+    // Some cameras may have been stopped only for the start of the recording, so start them again.
     m_live.updateAcquisitions(true);
 }
 
@@ -233,7 +235,8 @@ boost::shared_ptr<Record> RecordingControl::createRecord(const boost::shared_ptr
     return record;
 }
 
-/// All formats of a recording begin with the same frame, behind the last one of those before.
+/// Moves the cameras from one recording to another. All formats of the new recording start with the same
+/// frame, which directly follows the last frame of the previous recording.
 void RecordingControl::transferCameras(const Records& from, const Records& to) {
     for (const auto& [key, relay] : m_relays) {
         const auto held = relay->holdFrames();
@@ -253,7 +256,8 @@ std::optional<Common::Timestamp> RecordingControl::startTime() const {
 
 void RecordingControl::onRecordingStarted() {
     m_eventCount = 0;
-    // Before it is attached, for only then do those cameras deliver every frame that were live already.
+    // Emit this before attaching the recording. Cameras that were already live may skip frames until they
+    // know that they are being recorded.
     for (const auto& [key, camera] : m_cameras)
         emit m_manager.sigStartOperation(Operation::Record, key);
     m_sinceStart.start();
@@ -268,7 +272,7 @@ void RecordingControl::abortStart() {
                 Common::text(camera->name().toStdString(), ": ", camera->startError().toStdString(), ' ');
     const Records records = std::exchange(m_records, {});
     m_relays.clear();
-    // Those that did start have done so for a recording.
+    // Stop the cameras that did start, because they were started for a recording.
     interrupt(keysOf(std::exchange(m_cameras, {})));
     for (const auto& record : records) {
         record->stop(true);
@@ -278,7 +282,7 @@ void RecordingControl::abortStart() {
     showMessage(Common::Log::Error,
                 reasons + "Recording was aborted because at least one camera could not start acquisition.");
     m_live.updateAcquisitions(true);
-    // Last, for it may ask a question: nobody is to wait for the answer.
+    // Do this last, because it may ask the user a question, and nothing else should wait for the answer.
     cleanUpRecording(records);
 }
 
@@ -288,7 +292,7 @@ void RecordingControl::attach(const std::set<CameraKey>& cameras) {
             relay->setSource(acquisition);
 }
 
-// While it runs
+// During a recording
 
 void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
     std::set<CameraKey> toggled;
@@ -302,11 +306,12 @@ void RecordingControl::togglePause(const std::set<CameraKey>& cameras) {
 void RecordingControl::addEvent() {
     const Common::Timestamp time = Common::Timestamp::now();
     switchIfNextHasBegun();
-    // It belongs to these, whatever ends or begins while its name is typed.
+    // The event belongs to this recording, even if it ends or another one starts while the user is typing the
+    // name.
     const Records records = m_records;
     if (records.empty())
         return;
-    // Nobody types two names at once.
+    // The user can't type two names at the same time.
     if (!theApplication->settings().UseNamedEvents || m_finisher.isWaitingForEventName()) {
         addEvent(records, time, {});
         return;
@@ -337,10 +342,11 @@ void RecordingControl::onTick() {
         return;
     const bool goesOn = restartsAutomatically();
     if (m_isWaitingForDrive) {
-        // Who has deleted a camera meanwhile may want it for something else.
+        // Remove cameras that were deleted in the meantime. Otherwise, their drivers would stay open, and the
+        // devices couldn't be used for anything else.
         std::erase_if(m_cameras, [known = theApplication->cameraManager()->cameras(false)](
                                      const auto& entry) { return !known.count(entry.first); });
-        // Who reviews something isn't to be disturbed.
+        // If the user is reviewing a recording, don't disturb the review by starting another one.
         goesOn && !m_cameras.empty() && theApplication->isRecordPerspective() ? prepareNext() : resetToIdle();
         return;
     }
@@ -349,10 +355,10 @@ void RecordingControl::onTick() {
         goesOn ? prepareNext() : stop(false);
 }
 
-// The next recording by itself
+// Automatic restart
 
-/// Nobody may be there to begin it again: the running one goes on until the next one does. Its drives are
-/// asked first, without a window.
+/// Prepares the next recording. The running one continues until the next one has started, because there may
+/// be no user to start it again. Before that, the drives are checked in the background.
 void RecordingControl::prepareNext() {
     if (m_live.isBusy())
         return;
@@ -368,7 +374,7 @@ void RecordingControl::prepareNext() {
 }
 
 void RecordingControl::createNextRecording(const RecordDestinations& destinations) {
-    // An empty recording would begin each second.
+    // Don't restart on a full drive. Otherwise, an empty recording would start every second.
     if (m_isWaitingForDrive && isOneFull(destinations)) {
         resetToIdle();
         return;
@@ -381,21 +387,22 @@ void RecordingControl::createNextRecording(const RecordDestinations& destination
         return;
     }
     if (std::exchange(m_isWaitingForDrive, false)) {
-        // Cameras that are away join later.
+        // Cameras that are disconnected join the recording later.
         begin(next);
         if (!m_records.empty())
             completeStart(next);
         return;
     }
     restartStreams();
-    // Somebody may have stopped it meanwhile.
+    // The user may have stopped the recording in the meantime.
     const bool isRunning = !m_records.empty();
-    // Before it tells of its first frame.
+    // Create this before the recording reports its first frame.
     auto nextCounts = std::make_unique<RecordedFrameCounts>(*next.records.front());
     if (isRunning)
         transferCameras(m_next.records.empty() ? m_records : m_next.records, next.records);
     switchIfNextHasBegun();
-    // One that has waited for its first frame until now bears the time at which it was made.
+    // Replace a next recording that is still waiting for its first frame, because it is named after the time
+    // at which it was created.
     discardRecords(std::exchange(m_next, {}).records);
     if (!isRunning) {
         discardRecords(next.records);
@@ -406,7 +413,9 @@ void RecordingControl::createNextRecording(const RecordDestinations& destination
     m_sinceStart.start();
 }
 
-/// A drive that is away for a moment isn't to cost its format the whole next recording.
+/// Returns true if the next recording must be tried again later, because one of its formats can't record at
+/// the moment. Otherwise, a format whose drive is disconnected for a moment would miss the whole next
+/// recording.
 bool RecordingControl::isPostponed(const Start& next) {
     const bool isFormatMissing = std::ranges::any_of(next.errors, [this](const auto& error) {
         return m_isWaitingForDrive || std::ranges::any_of(m_records, [&](const auto& record) {
@@ -435,15 +444,16 @@ void RecordingControl::resetToIdle() {
     m_sinceNextFailed.invalidate();
 }
 
-/// Some cameras send a key frame only when their stream is set up. When nobody keeps that any more, the next
-/// recording couldn't show anything.
+/// Restarts the cameras that must be armed again for each recording, and those whose next frame can't be
+/// decoded. Some cameras send a key frame only when their stream is set up. If it is no longer available, the
+/// next recording couldn't be shown.
 void RecordingControl::restartStreams() {
     std::set<CameraKey> cameras = armedForEach();
     for (const auto& [key, relay] : m_relays)
         if (!relay->canDecodeNextFrame())
             cameras.insert(key);
     std::erase_if(cameras, [this](CameraKey key) { return m_cameras.at(key)->deliversNoFrames(); });
-    // One after the other: the driver of one that is away takes its time.
+    // Restart one camera after the other, because the driver of a disconnected camera may be slow.
     for (const CameraKey key : cameras)
         if (m_live.isAcquiring(key)) {
             m_live.stop({key});
@@ -451,7 +461,7 @@ void RecordingControl::restartStreams() {
         }
 }
 
-/// The next recording is the running one from its first frame on.
+/// Makes the next recording the running one if its first frame has arrived.
 void RecordingControl::switchIfNextHasBegun() {
     if (std::ranges::none_of(m_next.records, [](const auto& record) { return record->hasBegun(); }))
         return;
@@ -466,7 +476,7 @@ void RecordingControl::switchIfNextHasBegun() {
     reportErrors(next);
 }
 
-/// Without a frame its files are empty, and go without a word.
+/// Discards a recording that has no frames. Its empty files are deleted without a message.
 void RecordingControl::discardRecords(const Records& records) {
     for (const auto& record : records)
         record->stop(true);
@@ -488,7 +498,8 @@ void RecordingControl::stop(bool abort) {
     }
     m_isWaitingForDrive = false;
     if (!m_records.empty()) {
-        // From now on no frame comes any more that would make it the running one.
+        // Detach the next recording first. From now on, no frame can arrive that would make it the running
+        // one.
         transferCameras(m_next.records, {});
         switchIfNextHasBegun();
         discardRecords(std::exchange(m_next, {}).records);
@@ -504,7 +515,7 @@ void RecordingControl::stop(bool abort) {
         m_finisher.abort();
 }
 
-/// Why there may be frames left to write.
+/// Returns why there may still be frames to write. The progress dialog shows this text.
 QString RecordingControl::backlogReason() const {
     if (m_records.front()->isInMemory())
         return "Writing out frames stored in memory to disk.";
@@ -521,7 +532,7 @@ QString RecordingControl::backlogReason() const {
 /// recording ends, because the user may be relying on that format. This is also how a full drive ends a
 /// recording: the format throws when a frame no longer fits.
 void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
-    // It may have refused its first frame.
+    // The record may belong to the next recording, and may have failed with its first frame.
     switchIfNextHasBegun();
     if (std::find(m_records.begin(), m_records.end(), record) == m_records.end())
         return;
@@ -530,7 +541,8 @@ void RecordingControl::onFailure(const boost::shared_ptr<Record>& record) {
                                                [](const auto& other) { return !other->hasFailed(); });
     if (!goesOn) {
         m_manager.stop(true);
-        // What a format has refused at once it would refuse again.
+        // If the format rejected the first frame, it would do so again. In that case, the recording isn't
+        // restarted.
         m_isWaitingForDrive = !record->failedToBegin() && restartsAutomatically();
     } else if (record == m_records.front())
         for (const auto& other : m_records)

@@ -37,32 +37,35 @@ public:
     RecordingControl(const RecordingControl&) = delete;
     RecordingControl& operator=(const RecordingControl&) = delete;
 
-    /// Camera 0 stands for any. A recording runs until all its frames are written.
+    /// Returns true until all frames of the recording are written. Key 0 stands for any camera.
     bool isRecording(CameraKey camera) const;
     bool isRecordingOrWaiting() const { return m_tick.isActive(); }
-    /// As `OperationManager::startRecording`.
+    /// See `OperationManager::startRecording`.
     void start();
-    /// Returns while frames are still being written; `abort` drops those.
+    /// Stops the recording, but doesn't wait until all frames are written. With `abort`, the remaining frames
+    /// are discarded.
     void stop(bool abort);
-    /// Takes the frames of those of these cameras that it records, also when their acquisition was made anew.
+    /// Connects the recording to the current acquisitions of these cameras. Called whenever cameras have
+    /// started, which may happen several times during a recording. Cameras that aren't being recorded are
+    /// ignored.
     void attach(const std::set<CameraKey>& cameras);
     void togglePause(const std::set<CameraKey>& cameras);
     void addEvent();
     void stopWaitingForEventName() { m_finisher.stopWaitingForEventName(); }
     int eventCount() const { return m_eventCount; }
-    /// None while no recording takes frames.
+    /// Returns nothing if no recording is receiving frames.
     std::optional<Common::Timestamp> startTime() const;
 
-    /// Other formats may have been chosen.
+    /// Opens the recording formats that are chosen now.
     void updateFormats();
     RecordFormats& formats() { return m_formats; }
 
 private:
-    /// Ends the live acquisition of those that acquire.
+    /// Stops those of these cameras that are acquiring.
     void interrupt(std::set<CameraKey> cameras);
     struct Start {
         Records records;
-        /// Which formats can't record, and why.
+        /// Formats that can't record, and why.
         std::vector<std::pair<FileSink::Settings, std::string>> errors;
     };
     Start createRecords(const RecordDestinations& destinations);
@@ -99,32 +102,34 @@ private:
     LiveCameras& m_live;
     RecordFormats m_formats;
 
-    // What is in use in each state; `m_tick` runs in all but the first:
-    //   nothing                 -
-    //   recording               m_records, m_cameras, m_relays, m_frameCounts
-    //   the next one prepared   these, m_next and m_nextCounts; before that m_nextDestinations
-    //   writing out             m_cameras, m_relays, m_frameCounts; m_finisher is awaited
-    //   waiting for a drive     m_isDriveUnavailable, m_cameras; by turns m_nextDestinations
+    // Members in use in each state. `m_tick` runs in all states but the first.
+    //   idle                         none
+    //   recording                    m_records, m_cameras, m_relays, m_frameCounts
+    //   preparing the next one       the same, and m_nextDestinations
+    //   the next one is prepared     the same as while recording, and m_next, m_nextCounts
+    //   writing the last frames      m_cameras, m_relays, m_frameCounts, m_finisher
+    //   waiting for a drive          m_isWaitingForDrive, m_cameras, and at times m_nextDestinations
 
-    /// One for each format; none: no recording takes frames.
+    /// The running recording, with one `Record` for each format. Empty if no recording is receiving frames.
     Records m_records;
-    /// The next recording, until it has a frame.
+    /// The next recording, until its first frame arrives.
     Start m_next;
-    /// Until all is written, or until the next recording has begun on a drive that is back.
+    /// The recorded cameras. Kept until all frames are written and, after a drive has failed, while the next
+    /// recording is waiting for that drive.
     std::map<CameraKey, CameraHandle> m_cameras;
     std::map<CameraKey, boost::shared_ptr<FrameRelay>> m_relays;
     RecordingFinisher m_finisher;
     int m_eventCount = 0;
-    /// Since the start, or since the next recording was made.
+    /// Time since the recording started, or since the next one was created.
     QElapsedTimer m_sinceStart;
-    /// Where the next recording is to go, until the drives have answered.
+    /// The destinations of the next recording, until their drives have responded.
     RecordDestinations m_nextDestinations;
     QElapsedTimer m_sinceDriveCheck;
-    /// Since the next recording couldn't begin; invalid when it could.
+    /// Time since the next recording first failed to start; invalid if it hasn't failed.
     QElapsedTimer m_sinceNextFailed;
-    /// A drive has failed, and with it the recording. The next one begins when that is back.
+    /// True if the recording has ended because a drive failed. The next one starts when that drive is back.
     bool m_isWaitingForDrive = false;
-    /// Runs as long as the recording, or as it is to go on.
+    /// Runs during a recording, and while the next one is waiting for a drive.
     QTimer m_tick;
     std::unique_ptr<RecordedFrameCounts> m_frameCounts, m_nextCounts;
 };

@@ -41,7 +41,7 @@ void RecordingFinisher::add(const Recording& recording) {
             record.get(), &Record::sigFinished, &m_tick,
             [this, stopped = boost::weak_ptr<Record>(record)] { onFinished(stopped.lock()); },
             Qt::QueuedConnection);
-    // Some have finished before they came here.
+    // Some records may have finished before they were added here.
     QMetaObject::invokeMethod(
         &m_tick, [this] { closeWrittenRecordings(); }, Qt::QueuedConnection);
 }
@@ -93,7 +93,7 @@ void RecordingFinisher::closeWrittenRecordings() {
 }
 
 void RecordingFinisher::onFinished(const boost::shared_ptr<Record>& record) {
-    // Its drive was only slow.
+    // The record was abandoned, but its drive was only slow.
     if (m_abandoned.erase(record) > 0) {
         if (m_abandoned.empty())
             dismissMessages(finishRecordingTopic);
@@ -119,7 +119,7 @@ void RecordingFinisher::abandonUnwritten() {
                                  record->sink()->settings().destination.toStdString(),
                                  "\" isn't complete yet: its drive doesn't answer."),
                     finishRecordingTopic);
-        // Its thread is still waiting there, and keeps all that it uses.
+        // Never destroy the record, because its thread is still waiting for the drive and uses it.
         static auto* const allAbandoned = new Records;
         allAbandoned->push_back(record);
         record->abandon();
@@ -147,13 +147,15 @@ void RecordingFinisher::showProgress() {
     int done = total - records.front()->queuedFrames();
     QString text = m_reason;
     if (done >= total) {
-        // Nobody knows how long a drive takes for what lies in its and the system's caches.
+        // Don't show a percentage. It is unknown how long the drive will take to store what is still in the
+        // caches.
         text = "All frames are written. Waiting for the destination disk to store them safely.";
         done = total = 0;
     }
     if (!m_progress)
         m_progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Abort");
-    // A dialog may serve events, among them the end of the recording.
+    // `update` may process events, and the recording may end in the meantime. This pointer keeps the dialog
+    // alive until `update` returns.
     const std::shared_ptr<Questions::Progress> progress = m_progress;
     progress->update(text, done, total);
 }

@@ -21,27 +21,30 @@ namespace Ostrel {
 /// recovers later, that `Record` is returned on its own.
 class RecordingFinisher {
 public:
-    /// The last one of a chain comes back behind all others.
+    /// Receives the closed records of a recording. The last recording of a series is returned after all
+    /// others.
     using OnWritten = std::function<void(const Records& closed, bool isLast)>;
     explicit RecordingFinisher(OnWritten onWritten);
     RecordingFinisher(const RecordingFinisher&) = delete;
     RecordingFinisher& operator=(const RecordingFinisher&) = delete;
 
-    /// Nobody waits for it, as the next recording runs.
+    /// Finishes a recording in the background while the next one is already running.
     void add(const Records& stopped);
-    /// The user waits for it and for all that were added before, sees how far they are, and can give them up.
-    /// `reason` tells why frames are still to be written.
+    /// Finishes the last recording of a series. The user waits for it and for all recordings added before. If
+    /// this takes a while, a dialog shows the progress and `reason`, and lets the user abort. `reason` says
+    /// why there are still frames to write.
     void addLast(const Records& stopped, const QString& reason);
     bool isFinishingLast() const { return m_tick.isActive(); }
-    /// Drops what isn't written yet.
+    /// Discards all frames that haven't been written yet.
     void abort();
 
-    /// While the name of an event is typed, its recording doesn't end, and no other window comes.
+    /// Keeps the recording open while the user is typing the name of an event, and shows no other dialog in
+    /// the meantime.
     void keepOpenForEventName(const Records& records);
     void stopWaitingForEventName();
     bool isWaitingForEventName() const { return !m_keptOpen.empty(); }
 
-    /// On drives that don't answer. Nobody touches them, nor their files.
+    /// Records whose drives don't respond. No other code may use them or their files.
     const std::set<boost::shared_ptr<Record>>& abandoned() const { return m_abandoned; }
 
 private:
@@ -63,13 +66,13 @@ private:
     std::list<Recording> m_recordings;
     std::set<boost::shared_ptr<Record>> m_abandoned;
     Records m_keptOpen;
-    /// Runs while the user waits.
+    /// Runs while the user is waiting.
     QTimer m_tick;
     QElapsedTimer m_waiting;
-    /// Invalid unless the user has given up what isn't written.
+    /// Time since the recording was aborted; invalid if it wasn't.
     QElapsedTimer m_sinceAbort;
     QString m_reason;
-    /// Once the writing has taken long enough to be shown.
+    /// Null until the user has waited long enough for a dialog to be shown.
     std::shared_ptr<Questions::Progress> m_progress;
 };
 

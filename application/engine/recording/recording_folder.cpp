@@ -26,7 +26,7 @@ RecordingFolder::RecordingFolder(const QString& destination, const QString& form
 void RecordingFolder::create(Common::Timestamp startTime) {
     const QString base = nameAfter(startTime);
     m_name = base;
-    // Another recording may have begun in the same second.
+    // Another recording may have started in the same second.
     for (int number = 2;; ++number) {
         const QDir recording(m_destination + '/' + m_name);
         m_path = recording.filePath(m_format);
@@ -55,7 +55,7 @@ bool RecordingFolder::renameFolder(const QString& newName) {
     if (m_path == newPath)
         return true;
     if (!QFileInfo::exists(m_path)) {
-        // Another format of the recording was renamed first.
+        // Another format of the recording may already have renamed the folder.
         if (QFileInfo::exists(newPath))
             m_path = newPath;
         return true;
@@ -82,7 +82,7 @@ bool RecordingFolder::renameFiles(const QString& newName, const QString& extensi
     for (const QString& oldName : folder.entryList(QDir::Files | QDir::Hidden)) {
         if (!oldName.startsWith(m_name))
             continue;
-        // A name that the user gave may have brought the extension with it.
+        // If the user entered the previous name with the extension, the file's name has no other ending.
         QString ending = oldName.mid(m_name.size());
         if (ending.isEmpty())
             ending = extension;

@@ -13,19 +13,19 @@ class RecordingFolder {
 public:
     RecordingFolder(const QString& destination, const QString& format);
 
-    /// Makes the folder of a new recording, named after its start, on a drive that has answered
-    /// (`DestinationCheck`). Raises when that can't be made.
+    /// Creates the folder for a new recording, named after its start time. Throws on failure. Before that,
+    /// the drive must have passed a `DestinationCheck`.
     void create(Common::Timestamp startTime);
-    /// Takes it away again, unless something lies in it.
+    /// Removes the folder again, unless there is something in it.
     void removeEmpty() const;
-    /// Gives the recording and all its files another name. What can't be renamed keeps its name,
-    /// with a message to the user.
+    /// Renames the recording and all its files. If something can't be renamed, it keeps its name, and a
+    /// message is shown.
     void rename(const QString& newName, const QString& extension);
 
     const QString& path() const { return m_path; }
-    /// With which the names of all files begin.
+    /// The names of all files start with this name.
     const QString& name() const { return m_name; }
-    /// The one that it was created with.
+    /// The name that the recording was created with.
     const QString& defaultName() const { return m_defaultName; }
 
 private:

@@ -17,7 +17,7 @@ void pauseUntil(ReviewManager::Clock::time_point time, const std::stop_token& st
     std::condition_variable_any().wait_until(lock, stop, time, [] { return false; });
 }
 
-/// By how much the clock was set back from one frame to the next.
+/// Returns by how much the clock was set back between two frames.
 std::int64_t setBack(Common::Timestamp time, Common::Timestamp next) {
     return next != Common::Timestamp() && next < time ? time - next : 0;
 }
@@ -91,7 +91,7 @@ void Review::run(const std::stop_token& stop) {
         emit sigEnded({});
 }
 
-/// False when it was the last one, or there is none.
+/// Shows the frame that is due. Returns false if it is the last one or if there is none.
 bool Review::play(const ReviewManager::Turn& turn, const std::stop_token& stop) {
     const std::uint64_t number = frameNumber(turn);
     const Common::Timestamp end = m_clock->span().stop;
@@ -130,7 +130,8 @@ std::uint64_t Review::frameNumber(const ReviewManager::Turn& turn) {
     return turn.kind == Turn::From && timeOf(number) < start ? firstFrameFrom(start) : number;
 }
 
-/// From the next one on. Times alone don't lead there, as there may be two frames of the same time.
+/// Returns the last frame that is due by `turn`, searching forward from the next frame. Looking it up by time
+/// wouldn't work, because two frames can have the same time.
 std::uint64_t Review::lastInTurn(Common::Timestamp turn) {
     const Common::Timestamp end = m_clock->span().stop;
     std::uint64_t number = m_next;
@@ -145,13 +146,13 @@ std::uint64_t Review::lastInTurn(Common::Timestamp turn) {
     return number;
 }
 
-/// The one that the recording has at that time.
+/// Returns the frame that belongs to this time in the recording.
 std::uint64_t Review::frameAt(Common::Timestamp time) const {
     std::uint64_t number = 0;
     return m_camera->frameNumberAtTime(time, &number, nullptr) ? number : 0;
 }
 
-/// Or the last one.
+/// Returns the first frame at or after `time`, or the last frame if there is none.
 std::uint64_t Review::firstFrameFrom(Common::Timestamp time) const {
     std::uint64_t number = frameAt(time);
     while (timeOf(number) < time && number + 1 < m_frameCount)
@@ -159,13 +160,14 @@ std::uint64_t Review::firstFrameFrom(Common::Timestamp time) const {
     return number;
 }
 
-/// 0 for a frame that has none, or none that can be read.
+/// Returns 0 if the frame has no time or can't be read.
 Common::Timestamp Review::timeOf(std::uint64_t number) const {
     Common::Timestamp time;
     return m_camera->frameTime(number, &time) ? time : Common::Timestamp();
 }
 
-/// Empty when it can't be read: the others may be sound.
+/// Returns null if the frame can't be read. The review then continues, because the other frames may be
+/// undamaged.
 Common::FrameHandle Review::takeFrame(std::uint64_t number) {
     Common::FrameHandle frame = std::exchange(m_nextFrame, nullptr);
     try {
@@ -184,7 +186,7 @@ void Review::readAhead() {
     try {
         m_nextFrame = m_camera->readFrame(m_next, true);
     } catch (...) {
-        // It is read again when its time comes.
+        // The frame is read again when it is due.
     }
 }
 

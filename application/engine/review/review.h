@@ -22,7 +22,7 @@ class Review : public QObject, public FrameSource {
 public:
     Review(const boost::shared_ptr<ReviewManager>& clock, const CameraHandle& camera,
            const Lumetra::ExportFilter::CameraDataHandle& stream);
-    /// Waits for a frame that is being read.
+    /// If a frame is being read, waits until that is done.
     ~Review() override;
     /// Must be called before `destroyInBackground`: the review shows nothing more, and the clock no longer
     /// waits for its camera. Waits only for a receiver that is processing a frame.
@@ -32,10 +32,10 @@ public:
     void removeFrameListener(NotifyCameraFrame* receiver) override;
 
 signals:
-    /// It has come to its end, or could not go on. Emitted in the main thread; a receiver may
-    /// delete the review.
+    /// Emitted when the review has reached the end or can't continue. Emitted on the main thread. A connected
+    /// slot may delete the review.
     void sigFinished(Ostrel::CameraKey camera);
-    /// Emitted by the thread, at its end.
+    /// Emitted by the review's thread when it ends.
     void sigEnded(QPrivateSignal);
 
 private:
@@ -54,26 +54,28 @@ private:
     const boost::shared_ptr<ReviewManager> m_clock;
     const CameraHandle m_camera;
     const std::uint64_t m_frameCount;
-    /// The earliest of the recording.
+    /// Earliest time in the recording.
     const Common::Timestamp m_firstTime;
     FrameReceivers m_receivers;
     bool m_isStopRequested = false;
 
-    // The thread's own
+    // Used only on the review's thread
 
-    /// When the first camera began: later, if the clock was set back behind it.
+    /// When the first camera started recording. This is later than `m_firstTime` if the clock was set back
+    /// afterwards.
     Common::Timestamp m_begin;
-    /// The number of the frame after the last.
+    /// Number of the frame after the last one that was shown.
     std::uint64_t m_next = 0;
-    /// What the turn of that frame lies behind its time.
+    /// How much later than its timestamp the next frame is due, in ticks. This isn't 0 if the clock was set
+    /// back during the recording.
     std::int64_t m_delay = 0;
-    /// That frame, read while the last one is shown.
+    /// The next frame, which is read while the last one is shown.
     Common::FrameHandle m_nextFrame;
     std::optional<Clock::time_point> m_shownAt;
-    /// The numbers of frames that can't be read.
+    /// Numbers of the frames that can't be read.
     std::set<std::uint64_t> m_damaged;
 
-    /// The last member: it uses the others.
+    /// Declared last, because the thread uses the other members.
     std::jthread m_thread;
 };
 

@@ -14,7 +14,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Behind the first time, up to the second one.
+/// Returns true if a camera has a frame later than `time` and not later than `stop`.
 bool hasFrameBetween(const std::map<CameraKey, CameraHandle>& cameras, Common::Timestamp time,
                      Common::Timestamp stop) {
     return std::ranges::any_of(cameras, [&](const auto& entry) {
@@ -28,7 +28,7 @@ bool hasFrameBetween(const std::map<CameraKey, CameraHandle>& cameras, Common::T
     });
 }
 
-/// None when the user doesn't wait for the answer.
+/// Returns true if there is a frame after the current time, or nothing if the user cancels.
 std::optional<bool> hasFrameAhead(const ReviewManager::Span& span) {
     const auto cameras = theApplication->cameraManager()->cameras(true);
     return runWithProgress("Starting the review",
@@ -79,11 +79,13 @@ void ReviewControl::start(bool applyStartFromBeginning) {
         return;
     m_clock = boost::make_shared<ReviewManager>(span);
     timeLine.attachClock(*m_clock);
-    // Whoever hears of one may serve events, and with them the end of all.
+    // A slot connected to `sigStartOperation` may process events, and the whole review may end in the
+    // meantime.
     for (const auto& stream : *streams)
         if (m_clock)
             play(stream);
-    // All are there before the first one plays.
+    // Add the displays only now, because a stream starts to play as soon as it has a receiver, and all
+    // streams must exist by then.
     for (const auto& [camera, playback] : std::map(m_playbacks))
         Displays::instance().showFrames(camera, *playback);
     if (m_playbacks.empty()) {
@@ -131,24 +133,24 @@ void ReviewControl::stop(const std::set<CameraKey>& cameras) {
     for (const CameraKey camera : ended)
         ends.push_back(end(camera));
     if (!m_clock->isWatched()) {
-        // Those that are left nobody watches: they would never end.
+        // No display shows the remaining streams. They would never end, so stop them, too.
         while (!m_playbacks.empty()) {
             const CameraKey camera = m_playbacks.begin()->first;
             ended.insert(camera);
             ends.push_back(end(camera));
         }
-        // The application and its windows may end before it does.
+        // The clock may exist longer than the application and its windows.
         theApplication->disconnect(m_clock.get());
         ReviewTimeLine::instance().detachClock(*m_clock);
         destroyInBackground(std::exchange(m_clock, nullptr));
     }
-    // Most do at once: then nobody reads the recording any more.
+    // Wait for a moment. Most reviews end immediately, and their threads no longer read the recording then.
     const auto latest = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
     for (const std::future<void>& isEnded : ends)
         isEnded.wait_until(latest);
     for (const CameraKey camera : ended)
         emit m_manager.sigStopOperation(Operation::Review, camera);
-    // Whoever heard of it may have started the next one.
+    // A slot connected to this signal may have started the next review.
     if (!m_clock)
         ReviewTimeLine::instance().reviewStopped();
 }

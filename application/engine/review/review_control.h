@@ -18,12 +18,12 @@ public:
     ReviewControl(const ReviewControl&) = delete;
     ReviewControl& operator=(const ReviewControl&) = delete;
 
-    /// Camera 0 stands for any.
+    /// Key 0 stands for any camera.
     bool isReviewing(CameraKey camera) const;
-    /// Empty when the camera isn't reviewed.
+    /// Returns null if the camera isn't being reviewed.
     boost::shared_ptr<FrameSource> playback(CameraKey camera) const;
 
-    /// As `OperationManager::startReview`.
+    /// See `OperationManager::startReview`.
     void start(bool applyStartFromBeginning);
     void stop(const std::set<CameraKey>& cameras);
     void stopAll();
@@ -33,7 +33,7 @@ private:
     std::future<void> end(CameraKey camera);
 
     OperationManager& m_manager;
-    /// There as long as a camera plays.
+    /// Exists as long as a camera is being played.
     boost::shared_ptr<ReviewManager> m_clock;
     std::map<CameraKey, boost::shared_ptr<Review>> m_playbacks;
 };

@@ -22,7 +22,7 @@ ReviewManager::ReviewManager(const Span& span)
             Qt::QueuedConnection);
 }
 
-// Who is watched
+// Cameras with receivers
 
 void ReviewManager::addCamera(CameraKey camera) {
     const std::lock_guard lock(m_mutex);
@@ -41,7 +41,7 @@ void ReviewManager::removeCamera(CameraKey camera) {
         restartIfAllEnded();
         wakeAll();
     }
-    // Who stops the review finds the time line where it stopped.
+    // Report the time, so that the time line shows where the review was stopped.
     notifyReviewTime();
 }
 
@@ -50,7 +50,7 @@ bool ReviewManager::isWatched() const {
     return !m_cameras.empty();
 }
 
-// Whose turn it is
+// Turns
 
 std::optional<ReviewManager::Turn> ReviewManager::waitForTurn(CameraKey key, const std::stop_token& stop) {
     std::unique_lock lock(m_mutex);
@@ -67,7 +67,8 @@ std::optional<ReviewManager::Turn> ReviewManager::waitForTurn(CameraKey key, con
                 const Turn turn = *std::exchange(camera.jump, std::nullopt);
                 return Turn{turn.kind, turn.time, interval};
             }
-            // Or the loop, in which it waited for the others, was switched off.
+            // A camera that was waiting at the end of a loop continues if the loop was switched off. Its
+            // review then ends.
             if (camera.hasEnded ? !m_settings.Continuous : isInTurns() && isFirst(camera))
                 return Turn{Turn::Next, {}, interval};
             if (!camera.hasEnded && !isInTurns()) {
@@ -76,7 +77,8 @@ std::optional<ReviewManager::Turn> ReviewManager::waitForTurn(CameraKey key, con
                 const Clock::time_point now = Clock::now();
                 if (now >= wakeUp)
                     return Turn{Turn::Next, currentTime(), interval};
-                // Behind it another camera's frame is under way.
+                // Wake up at the end of a gap to skip it. After that time, another camera is already showing
+                // the next frame, and wakes this thread afterwards.
                 if (m_settings.LimitDelay && now < gapEnd())
                     wakeUp = std::min(wakeUp, gapEnd());
             }
@@ -100,7 +102,8 @@ void ReviewManager::wakeAll() {
     m_changed.notify_all();
 }
 
-/// A frame without a timestamp waits for nobody, and nobody for it.
+/// Returns true if no other camera has an earlier frame to show. Frames without a time are shown immediately,
+/// and other cameras don't wait for them.
 bool ReviewManager::isFirst(const Camera& camera) const {
     return camera.next == noTime || std::ranges::all_of(m_cameras, [&](const auto& entry) {
                const Camera& other = entry.second;
@@ -116,7 +119,7 @@ Common::OptTimestamp ReviewManager::earliestTime() const {
     return earliest;
 }
 
-// By the wall clock
+// Real time
 
 void ReviewManager::standAt(Common::Timestamp time) {
     m_anchorTime = time;
@@ -147,7 +150,7 @@ ReviewManager::Clock::time_point ReviewManager::gapEnd() const {
     return m_lastFrame + std::chrono::seconds(m_settings.TimeToDelay);
 }
 
-/// Where no camera has had a frame for so long, all go on with the next one.
+/// If no camera has shown a frame for longer than the user's limit, continues with the next frame.
 void ReviewManager::skipGap() {
     if (!m_settings.LimitDelay || Clock::now() < gapEnd())
         return;
@@ -155,12 +158,12 @@ void ReviewManager::skipGap() {
         runFrom(*next);
 }
 
-// Where they are
+// Progress
 
 void ReviewManager::frameDelivered(CameraKey key, const Moment& frame, Common::Timestamp next) {
     const std::lock_guard lock(m_mutex);
     const auto camera = m_cameras.find(key);
-    // After a jump the frame belongs to the place before it.
+    // If the review has jumped in the meantime, the frame belongs to the previous position.
     if (camera == m_cameras.end() || camera->second.jump)
         return;
     const bool isAfterJump = !std::exchange(camera->second.next, next);
@@ -168,7 +171,8 @@ void ReviewManager::frameDelivered(CameraKey key, const Moment& frame, Common::T
     if (!m_anchor)
         runFrom(m_anchorTime);
     m_hasFrames = true;
-    // After a jump it stands where that has led. By the wall clock each one may be a little late.
+    // After a jump, keep the time to which the review has jumped. In real-time mode, a frame may be slightly
+    // late, and the time must not go back.
     if (!isAfterJump && frame.time != noTime && (isInTurns() || frame.turn > m_latestTurn)) {
         m_latestTurn = frame.turn;
         setReviewTime(frame.time);
@@ -238,7 +242,7 @@ void ReviewManager::notifyReviewTime() {
 
 void ReviewManager::onSettingsChanged() {
     const std::lock_guard lock(m_mutex);
-    // With another speed it goes on from here.
+    // If the speed has changed, continue from the current time.
     const Common::Timestamp time = currentTime();
     m_anchor ? runFrom(time) : standAt(time);
     m_settings = theApplication->reviewSettings();

@@ -13,8 +13,9 @@
 
 namespace Ostrel {
 
-/// The clock of a review. It alone decides when each `Review` shows its next frame: in the order in which all
-/// frames were recorded, or in real time. So all cameras show the same moment, even if one of them is slow.
+/// The clock of a review. Only this class decides when each `Review` shows its next frame: in the order in
+/// which all frames were recorded, or in real time. So all cameras show the same moment, even if one of them
+/// is slow.
 ///
 /// When the user moves the time line, or a loop starts again, the clock sends all streams to the new time. It
 /// reports the current time of the review, and `ReviewTimeLine` connects it to the time line and the windows.
@@ -25,7 +26,7 @@ class ReviewManager : public QObject {
 
 public:
     using Clock = std::chrono::steady_clock;
-    /// What is reviewed, and where that begins.
+    /// The part of the recording to review, and the time at which the review starts.
     struct Span {
         Common::Timestamp start;
         Common::Timestamp stop;
@@ -34,52 +35,55 @@ public:
 
     explicit ReviewManager(const Span& span);
 
-    /// The user has moved the time line: all go on from there.
+    /// Called when the user has moved the time line. All cameras continue from there.
     void onFrameLocatorChanged(Common::Timestamp time);
-    /// The user has moved to another part of the recording: that is reviewed from now on.
+    /// Called when the user has selected another part of the recording. That part is reviewed from now on.
     void setSpan(Common::Timestamp start, Common::Timestamp stop);
 
-    // For the reviews
+    // Called by the reviews
 
-    /// Which frame a camera shows now.
+    /// Says which frame a camera shows next.
     struct Turn {
         enum Kind {
-            /// The one after the last. Those that others have followed by that time are skipped.
+            /// The frame after the last one. If `time` is set, skips frames that are followed by another one
+            /// by that time.
             Next,
-            /// The one that belongs to the time, or the first one within the span.
+            /// The frame that belongs to `time`, but not one before the start of the span.
             From,
-            /// The one that belongs to the time.
+            /// The frame that belongs to `time`.
             At
         };
         Kind kind = Next;
         Common::Timestamp time{};
-        /// From the last frame to this one, at least.
+        /// Minimum time between the last frame and this one.
         std::chrono::nanoseconds interval{};
     };
 
-    /// Somebody watches it: from now on the others keep in step with it.
+    /// Called when the camera gets its first receiver. From now on, the other cameras keep in step with it.
     void addCamera(CameraKey camera);
-    /// Nobody does any more.
+    /// Called when the camera has lost its last receiver.
     void removeCamera(CameraKey camera);
-    /// Whether somebody watches any.
+    /// Returns true if at least one camera has receivers.
     bool isWatched() const;
-    /// Waits until the next frame is due, and for a camera that nobody watches until somebody does.
-    /// Nothing once it is told to stop.
+    /// Waits until the camera's next frame is due and the camera has receivers. Returns nothing if `stop` was
+    /// requested.
     std::optional<Turn> waitForTurn(CameraKey camera, const std::stop_token& stop);
-    /// A frame's time, and when it is its turn. These differ where the clock was set back during the
-    /// recording: the review's goes on.
+    /// The time of a frame, and the time at which it is due. These differ if the clock was set back during
+    /// the recording, because the review's time still moves forward.
     struct Moment {
         Common::Timestamp time;
         Common::Timestamp turn;
     };
-    /// With the turn of the camera's next frame.
+    /// Called after a frame was shown. `next` is the time at which the camera's next frame is due.
     void frameDelivered(CameraKey camera, const Moment& frame, Common::Timestamp next);
-    /// There is no next frame. True when the camera is to wait for its turn in a loop.
+    /// Called when the camera has no next frame. Returns true if the camera must wait for another turn,
+    /// because the review is repeated in a loop.
     bool cameraReachedEnd(CameraKey camera);
     Span span() const;
 
 signals:
-    /// All cameras have come so far. Emitted in the main thread, at most once in a pass of its events.
+    /// Reports the time that the review has reached. Emitted on the main thread, at most once in each pass of
+    /// its event loop.
     void sigReviewTimeChanged(Common::Timestamp time);
     /// Makes the main thread emit `sigReviewTimeChanged`. Emitted while `m_mutex` is locked, which is safe
     /// because its only connection is queued.
@@ -87,14 +91,14 @@ signals:
 
 private:
     struct Camera {
-        /// Where it has to go first.
+        /// The frame to which the camera must jump before it continues.
         std::optional<Turn> jump;
-        /// The turn of its next frame; nothing before the first one, and after a jump.
+        /// The time at which the camera's next frame is due. Empty before the first frame and after a jump.
         Common::OptTimestamp next;
         bool hasEnded = false;
     };
 
-    // With `m_mutex` held
+    // Called with `m_mutex` locked
     void wait(std::unique_lock<std::mutex>& lock, const std::stop_token& stop, Clock::time_point until);
     void wakeAll();
     void jump(const Turn& turn);
@@ -116,23 +120,25 @@ private:
 
     mutable std::mutex m_mutex;
     std::condition_variable_any m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`
     Span m_span;
     unsigned m_changes = 0;
     Application::ReviewSettings m_settings;
-    /// Those that somebody watches.
+    /// The cameras that have receivers.
     std::map<CameraKey, Camera> m_cameras;
-    /// In real time: where the recording was at that moment. It stands still until a frame is shown.
+    /// In real-time mode, the recording was at `m_anchorTime` at the moment `m_anchor`. While `m_anchor` is
+    /// empty, the time stands still until a frame is shown.
     Common::Timestamp m_anchorTime;
     std::optional<Clock::time_point> m_anchor;
-    /// When any camera showed a frame last.
+    /// When a camera last showed a frame.
     Clock::time_point m_lastFrame;
-    /// Since the loop began. One without any would turn at full speed.
+    /// True if a frame was shown since the loop started. A loop without any frame isn't repeated, because it
+    /// would run at full speed.
     bool m_hasFrames = false;
     Common::Timestamp m_reviewTime;
-    /// The turn of the frame with that time.
+    /// The time at which the frame with the time `m_reviewTime` was due.
     Common::Timestamp m_latestTurn;
-    /// It is still to be told.
+    /// True if `m_reviewTime` must still be reported.
     bool m_isReviewTimeNew = false;
 };
 
