@@ -16,7 +16,7 @@
 inline int clipNumber(const std::uint8_t* samples, int width, int height, std::size_t stride,
                       int bytesPerPixel) {
     using namespace TestClip;
-    // The mean of the square's inner half.
+    // Returns the average brightness in the middle of a square.
     const auto brightness = [=](int square) {
         const auto scaledX = [=](int x) { return x * width / TestClip::width; };
         const auto scaledY = [=](int y) { return y * height / TestClip::height; };

@@ -4,7 +4,7 @@
 
 #include <sys/resource.h>
 
-/// While it lives, no file can grow beyond the size, as on a full disk.
+/// Simulates a full disk: while this object exists, no file can grow beyond `size` bytes.
 class FullDisk {
 public:
     explicit FullDisk(rlim_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {

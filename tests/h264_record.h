@@ -3,8 +3,8 @@
 #include "common/data/video_data_type.h"
 #include "interfaces/compressed_frame.h"
 
-/// A frame as a network camera's driver hands it over. Its picture can't be decoded. A gradual key frame says
-/// that pictures are whole 18 frames later.
+/// Returns a frame as the driver of a network camera delivers it. Its picture can't be decoded. With
+/// `startsGradualRefresh`, the frame says that pictures aren't complete until 18 frames later.
 inline Common::FrameHandle h264Record(std::uint64_t number, bool isKeyFrame, Common::Timestamp time = {},
                                       bool startsGradualRefresh = false) {
     const std::uint8_t picture[] = {0, 0, 0, 1, 6, 6, 2, 0x09, 0xC0, 0x80};

@@ -12,17 +12,17 @@ extern "C" {
 #include <libavutil/opt.h>
 }
 
-/// An access unit with its parameter sets, as a camera or a sender has it.
+/// An access unit with its parameter sets, as sent by a camera.
 using AccessUnit = std::vector<std::uint8_t>;
 
-/// Gray pictures.
+/// Encodes gray pictures.
 struct H264Stream {
     int width = 320, height = 240;
     int pictures = 5;
-    int keyFrames = 250; // pictures from one to the next
+    int keyFrames = 250; // number of pictures from one to the next
     int bPictures = 0;
     int (*luma)(int picture) = [](int picture) { return 40 + 10 * picture; };
-    /// Further ones of x264, each behind a colon.
+    /// Further options for x264, each preceded by a colon.
     std::string options = "";
     bool hasFullRange = false;
 

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-/// What the program logs while this lives: "WRN text".
+/// Collects what the program logs while this object exists, in the form "WRN text".
 class LogLines {
 public:
     LogLines() {
@@ -24,7 +24,7 @@ public:
     LogLines(const LogLines&) = delete;
     ~LogLines() { Common::Log::setInstance({}); }
 
-    /// Those since the last call.
+    /// Returns the lines since the last call.
     std::vector<std::string> take() {
         const std::lock_guard lock(m_mutex);
         return std::exchange(m_lines, {});

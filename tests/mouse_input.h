@@ -5,16 +5,17 @@
 #include <QWidget>
 #include <QWindow>
 
-/// What hands do in passing.
+/// Mouse input that users make by accident
 
-/// Two clicks at one place, as fast as a double click has them: the first may bring something else there.
+/// Clicks twice at the same position, as fast as in a double click. The first click may move something else
+/// to that position.
 inline void doubleClick(const QWidget& target) {
     QWidget* const window = target.window();
     QTest::mouseDClick(window->windowHandle(), Qt::LeftButton, {},
                        target.mapTo(window, target.rect().center()));
 }
 
-/// False when the control leaves the wheel to the page that it stands on.
+/// Returns false if the control ignores the mouse wheel, so that the page that contains it can scroll.
 inline bool takesWheel(QWidget& control) {
     QWheelEvent event({5, 5}, control.mapToGlobal({5, 5}), {}, {0, 120}, Qt::NoButton, Qt::NoModifier,
                       Qt::NoScrollPhase, false);

@@ -11,20 +11,21 @@
 #include <algorithm>
 #include <vector>
 
-/// A recording in the native format that no camera had to make.
+/// Creates a recording in the native format without a camera.
 struct NativeRecording {
     static constexpr Common::Timestamp start{133590447125000000};
 
     int width = 8;
     int height = 8;
     int framesPerSecond = 100;
-    /// Of each camera: "Camera 1" and so on.
+    /// Number of frames for each camera. The cameras are called "Camera 1" and so on.
     std::vector<int> frameCounts;
 
     Common::Timestamp timeOf(int frame) const {
         return start + frame * Common::Timestamp::ticksPerSecond / framesPerSecond;
     }
-    /// As the program does, in folders of its own. Returns the file.
+    /// Writes the recording below `folder`, in the same subfolders as the program. Returns the path of the
+    /// file.
     QString write(const QString& folder) const {
         const auto type =
             Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome);

@@ -4,8 +4,8 @@
 
 #include <stdexcept>
 
-/// A network camera on this computer, network_camera.py, as long as this lives. Whoever includes it
-/// defines NETWORK_CAMERA, the script's path.
+/// Runs a network camera on this computer (network_camera.py) until this object is destroyed. Code that
+/// includes this header must define NETWORK_CAMERA as the path of the script.
 class TestNetworkCamera {
 public:
     /// `commandPrefix` is put in front of the command that starts the camera, for example to run it in
@@ -18,7 +18,7 @@ public:
     ~TestNetworkCamera() { end(); }
 
     int port() const { return m_port; }
-    /// Of its stream; `user` may bring a password along.
+    /// Returns the URL of the camera's stream. `user` may include a password.
     QByteArray url(const QByteArray& user = {}) const {
         return "rtsp://" + (user.isEmpty() ? user : user + '@') + m_address + ':' +
                QByteArray::number(m_port) + "/cam";
@@ -28,7 +28,7 @@ public:
         m_process.kill();
         m_process.waitForFinished();
     }
-    /// At the same port as before.
+    /// Starts the camera, at the same port as before.
     void start() {
         QStringList command = m_commandPrefix.split(' ', Qt::SkipEmptyParts);
         command << "/usr/bin/python3" << NETWORK_CAMERA << "--address" << m_address << "--port"

@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-/// Settings of a network camera, as the wizard makes them. Needs `ostrel_rtsp`.
+/// Returns the settings for a network camera, as the wizard creates them. Needs the library `ostrel_rtsp`.
 inline Ostrel::Camera::Settings networkCameraSettings(const QString& name, const QByteArray& url) {
     IpCameraConfig config;
     config.setUrl(CameraUrl(url));

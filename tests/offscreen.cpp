@@ -1,4 +1,4 @@
 #include <cstdlib>
 
-/// Windows of tests need no screen, unless somebody wants to see them.
+/// Tests don't show windows on the screen, unless QT_QPA_PLATFORM is set.
 [[maybe_unused]] static const int offscreen = setenv("QT_QPA_PLATFORM", "offscreen", 0);

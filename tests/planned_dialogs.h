@@ -12,8 +12,8 @@
 #include <deque>
 #include <functional>
 
-/// Whatever dialog opens meets the next of the planned actions; one that nobody expects is rejected,
-/// or answered. Those that show progress are left alone.
+/// Handles the dialogs that open during a test with the planned actions, one after the other. An unexpected
+/// dialog is rejected, or answered with the button passed to `onUnexpected`. Progress dialogs are ignored.
 class PlannedDialogs {
 public:
     using Action = std::function<void(QDialog&)>;
@@ -27,7 +27,7 @@ public:
     void planClick(int button) {
         plan([button](QDialog& dialog) { control<QAbstractButton>(dialog, button)->click(); });
     }
-    /// A message box with this text, in which a button is pressed.
+    /// Expects a message box that contains `part`, and presses a button in it.
     void planMessage(const QString& part, QMessageBox::StandardButton button = QMessageBox::Ok) {
         plan([=](QDialog& dialog) {
             const auto* const box = qobject_cast<QMessageBox*>(&dialog);
@@ -49,7 +49,7 @@ private:
         QAbstractButton* const pressed = box ? box->button(button) : nullptr;
         pressed ? pressed->click() : dialog.reject();
     }
-    /// A new timer each time: an action may open the next dialog.
+    /// Starts a new timer each time, because an action may open the next dialog.
     void waitForNextDialog() {
         QTimer::singleShot(0, &m_context, [this] {
             waitForNextDialog();

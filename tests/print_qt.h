@@ -4,7 +4,7 @@
 
 #include <ostream>
 
-// Lets GoogleTest print Qt's texts as texts.
+// Makes GoogleTest print Qt's strings as text.
 
 inline std::ostream& operator<<(std::ostream& stream, const QString& text) {
     return stream << '"' << text.toStdString() << '"';

@@ -3,8 +3,8 @@
 #include <QCoreApplication>
 #include <QLockFile>
 
-/// Held by a test that puts files of its own beside the modules, or needs none there: all
-/// test programs share that folder and run side by side.
+/// Used by tests that add files next to the modules, or that need this folder without such files. All test
+/// programs share the folder and run at the same time.
 class ProgramFolderLock {
 public:
     ProgramFolderLock() { m_file.lock(); }

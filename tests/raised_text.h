@@ -4,7 +4,7 @@
 
 #include <string>
 
-/// The text of the exception that a call raises; empty when it raises none.
+/// Returns the text of the exception that `call` throws, or an empty string if it throws none.
 template <typename Call>
 std::string raisedText(Call call) {
     try {

@@ -8,7 +8,7 @@
 
 #include <tiffio.h>
 
-/// Qt reads no TIFF.
+/// Reads a TIFF file, because Qt doesn't support this format.
 inline QImage readTiff(const QString& path) {
     TIFFSetWarningHandler(nullptr);
     const std::unique_ptr<TIFF, decltype(&TIFFClose)> file(TIFFOpen(path.toLocal8Bit(), "r"), &TIFFClose);

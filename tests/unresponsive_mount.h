@@ -7,8 +7,8 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
-/// Over a folder: like a network drive that is gone, whoever asks it waits until this ends. Only this process
-/// sees it. Root alone may make one.
+/// Mounts an unresponsive drive on a folder. Like with a disconnected network drive, every access waits until
+/// this object is destroyed. Only this process sees the drive. Needs root privileges.
 class UnresponsiveMount {
 public:
     explicit UnresponsiveMount(const QString& folder) : m_folder(QFile::encodeName(folder)) {

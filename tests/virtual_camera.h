@@ -8,7 +8,8 @@
 
 #include <cstring>
 
-/// Settings of a virtual camera that plays a clip: the test clip beside the program, if no other.
+/// Returns the settings for a virtual camera that plays `clip` or, by default, the test clip next to the
+/// program.
 inline Ostrel::Camera::Settings virtualCameraSettings(const QString& name, QString clip = {},
                                                       int pixelFormat = 0) {
     if (clip.isEmpty())

@@ -21,24 +21,24 @@ namespace {
 struct Drive {
     std::atomic<bool> isWatched = false;
     std::atomic<bool> isUnresponsive = false;
-    /// Whose callers are printed.
+    /// True if the library was loaded into the program itself. The callers are printed then.
     bool isProgram = false;
     char folder[4096] = {};
-    /// By descriptor: the file lies there.
+    /// True for the descriptors of files on the drive.
     std::array<std::atomic<bool>, 65536> files{};
 
     std::mutex mutex;
     std::vector<std::string> calls;
 };
 
-/// Never destroyed: files are closed until the very end.
+/// Never destroyed, because files are closed until the very end of the process.
 Drive& drive() {
     static auto* const one = new Drive;
     return *one;
 }
 
 bool isBelow(const char* path) {
-    // First, for the folder is named before it is watched.
+    // Check this first, because the folder's name is set before `isWatched`.
     if (!path || !drive().isWatched)
         return false;
     const std::size_t length = std::strlen(drive().folder);
@@ -95,7 +95,8 @@ Function* next(const char* name) {
 
 } // namespace
 
-// The C library's functions, under names that its headers don't know.
+// These functions replace those of the C library. They have different names in C++, because the headers of
+// the C library already declare the original ones.
 
 #define HELD(result, name, parameters, arguments, place)                                                     \
     extern "C" result held_##name parameters __asm__(#name);                                                 \
@@ -176,7 +177,7 @@ UnresponsiveDrive::UnresponsiveDrive(const std::string& folder) {
     const std::lock_guard lock(drive().mutex);
     drive().calls.clear();
     drive().isWatched = true;
-    // Some may be open already.
+    // Some files on the drive may already be open.
     for (int file = 0; file < 1024; ++file)
         opened(file, isBelow(nameOf(file).c_str()));
     drive().isUnresponsive = true;
@@ -193,8 +194,8 @@ std::vector<std::string> UnresponsiveDrive::callsOfMainThread() {
 
 namespace {
 
-/// Prints where the main thread stands when it has done nothing for long but wait for another one. Its event
-/// loop waits otherwise.
+/// Prints the call stack of the main thread if it has been waiting for another thread for some time. The wait
+/// in its event loop is different and doesn't count.
 void watchMainThread() {
     const std::string path = "/proc/self/task/" + std::to_string(::getpid()) + '/';
     const auto lineOf = [&](const char* name, const std::string& start) {
@@ -219,9 +220,10 @@ void watchMainThread() {
     }
 }
 
-/// For the program itself, with this library before its others: each SIGUSR1 silences the drive, or ends
-/// that. What the main thread does there is always printed, with its callers, and where it waits for a thread
-/// that stands there.
+/// Allows this library to be used with the program itself. It must be loaded before the program's other
+/// libraries. The signal SIGUSR1 makes the drive unresponsive, or responsive again. All calls of the main
+/// thread on this drive are printed with their callers. The main thread's call stack is also printed if it is
+/// waiting for another thread, because that one may be waiting for the drive.
 ///   SILENT_DRIVE=/tmp/recordings LD_PRELOAD=…/libunresponsive_drive.so ostrel
 [[maybe_unused]] const bool isReady = [] {
     const char* const folder = std::getenv("SILENT_DRIVE");
@@ -230,7 +232,7 @@ void watchMainThread() {
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGUSR1);
-    // Inherited by all threads: one alone waits for them.
+    // All threads inherit this mask, so that only the thread below receives the signal.
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     std::strncpy(drive().folder, folder, sizeof drive().folder - 1);
     drive().isProgram = drive().isWatched = true;

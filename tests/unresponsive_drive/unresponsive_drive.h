@@ -3,16 +3,18 @@
 #include <string>
 #include <vector>
 
-/// Like a network drive that is gone: while it lives, threads that do something with files below the folder
-/// wait. The main thread has no business there: its calls go through, and are remembered. Link the library
-/// `unresponsive_drive`; one at a time.
+/// Simulates an unresponsive network drive. While this object exists, threads that access files below
+/// `folder` have to wait.
+///
+/// The main thread must never access a drive. If it does so anyway, it doesn't wait, but the calls are
+/// recorded. Tests must link the library `unresponsive_drive`. Only one object may exist at a time.
 class UnresponsiveDrive {
 public:
     explicit UnresponsiveDrive(const std::string& folder);
-    /// It answers again.
+    /// Makes the drive respond again.
     ~UnresponsiveDrive();
     UnresponsiveDrive(const UnresponsiveDrive&) = delete;
 
-    /// What the main thread has done there, such as "open /mnt/a.vl".
+    /// Returns the calls that the main thread has made on this drive, such as "open /mnt/a.vl".
     static std::vector<std::string> callsOfMainThread();
 };

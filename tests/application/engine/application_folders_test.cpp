@@ -14,7 +14,7 @@ using namespace Ostrel;
 
 namespace {
 
-/// The person who looks for a module and reads a driver's notes.
+/// Simulates a user who searches for a module and reads a driver's notes.
 struct Person : Questions {
     QString foundModule;
     bool hasViewer = true;

@@ -14,7 +14,7 @@ using Status = Application::Status;
 
 namespace {
 
-/// What the application's signals announced, one text each.
+/// Collects the application's signals, each as one string.
 class ApplicationMessages : public testing::Test {
 protected:
     ApplicationMessages() {

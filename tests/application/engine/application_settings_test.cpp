@@ -23,7 +23,7 @@ QString configuration() {
     return Application::configurationFilePath();
 }
 
-/// Counts what is announced.
+/// Counts the signals about changes.
 class ApplicationSettings : public testing::Test {
 protected:
     ApplicationSettings() {
@@ -128,7 +128,7 @@ TEST_F(ApplicationSettings, EmitASignalOnlyWhenTheyChange) {
 }
 
 TEST_F(ApplicationSettings, ReportOnlyOnceThatTheyCannotBeSaved) {
-    ASSERT_TRUE(QDir().mkpath(configuration())); // a folder in the file's place
+    ASSERT_TRUE(QDir().mkpath(configuration())); // a folder with the name of the file
     for (const int limit : {10, 20}) {
         Application::RecordSettings record;
         record.MemoryLimit = limit;

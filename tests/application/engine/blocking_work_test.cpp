@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// A drive that answers when the test wants it to, or as late as a dead one.
+/// A drive that doesn't respond until the test calls `respond`.
 struct Drive {
     void respond() { promise.set_value(); }
     std::promise<void> promise;

@@ -133,7 +133,7 @@ TEST(ConfigurationFile, KeepsChangesMadeByAnotherComputer) {
     }
 }
 
-/// Which takes the beginning of a file, and refuses the rest.
+/// A full drive stores the beginning of a file and rejects the rest.
 TEST(ConfigurationFile, KeepsItsOldContentIfTheDriveIsFull) {
     const RunningApplication application;
     ConfigurationFile("A").setValue("Key", 1);
@@ -170,7 +170,7 @@ TEST(ConfigurationFile, SurvivesRunningOutOfFileDescriptors) {
 TEST(ConfigurationFile, RetriesStoringAfterAnError) {
     const RunningApplication application;
     const QString path = Application::configurationFilePath();
-    ASSERT_TRUE(QDir().mkpath(path)); // a folder in the file's place
+    ASSERT_TRUE(QDir().mkpath(path)); // a folder with the name of the file
     ConfigurationFile("A").setValue("Key", 1);
     ConfigurationFile::waitUntilStored();
     EXPECT_EQ(application.messages().size(), 1);

@@ -19,7 +19,7 @@
 
 #include <chrono>
 
-/// Windows that show and select what the test says. Each visible camera has one display.
+/// Simulates windows. The test sets which cameras they show and select. Each visible camera has one display.
 struct TestDisplays : Ostrel::Displays {
     struct Display : FrameNotes, Ostrel::CameraDisplay {
         bool notifyFrame(Ostrel::CameraFrame::Handle frame) override {
@@ -47,8 +47,8 @@ struct TestDisplays : Ostrel::Displays {
     std::map<Ostrel::CameraKey, Display> displays;
 };
 
-/// The whole engine with fake cameras that deliver a frame each millisecond, recorded into the
-/// fake format.
+/// Runs the complete engine with fake cameras, which deliver a frame every millisecond and are recorded in
+/// the fake format.
 class OperationsTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -58,7 +58,7 @@ protected:
         Ostrel::Questions::install(std::unique_ptr<Ostrel::Questions>(person = new TestPerson));
         changeSettings([this](Ostrel::Application::Settings& settings) {
             settings.Record.FileSinkSettings = {format(formatName)};
-            settings.Record.MemoryLimit = 100; // others use the machine, too
+            settings.Record.MemoryLimit = 100; // other programs need memory, too
         });
         application->createManagers();
         application->setInitialized();
@@ -97,7 +97,7 @@ protected:
         application->setSettings(settings);
     }
     static FakeCamera& driver(Ostrel::CameraKey key) { return fakeCamera("Cam " + std::to_string(key)); }
-    /// Called "Cam " and its key, like its driver.
+    /// Adds a camera with the name "Cam " and its key. Its fake driver has the same name.
     void addCamera(Ostrel::CameraKey key, bool isSelected = true) {
         driver(key).period = std::chrono::milliseconds(1);
         driver(key).nextValue = 0;
@@ -109,7 +109,7 @@ protected:
         if (isSelected)
             displays->selected.insert(key);
     }
-    /// The first words of a camera's recorded images.
+    /// Returns the first word of each recorded image of a camera.
     static std::vector<std::uint32_t> recorded(int instance) {
         const std::lock_guard lock(fakeExportFilter.mutex);
         std::vector<std::uint32_t> words;
@@ -128,7 +128,7 @@ protected:
         }
     };
 
-    /// Into which it records.
+    /// The recording format.
     QString formatName = "fake export filter";
     const QTemporaryDir folder;
     RunningApplication application;
@@ -137,6 +137,6 @@ protected:
     TestPerson* person = nullptr;
     Ostrel::OperationManager* operations = nullptr;
     std::vector<OperationChange> operationChanges;
-    /// Of each registered recording that of its files.
+    /// The folder with the files of each recording that was listed.
     QStringList recordedFolders;
 };

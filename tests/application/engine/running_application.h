@@ -9,8 +9,8 @@
 
 #include <mutex>
 
-/// The program's application object, for one test: with a new configuration file, and with
-/// what it tells the user. Messages of other threads are there once they were logged.
+/// The program's application object for one test, with a new configuration file. Collects the messages that
+/// the user would see. Messages from other threads are available as soon as they have been logged.
 class RunningApplication {
 public:
     RunningApplication() {

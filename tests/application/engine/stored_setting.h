@@ -7,16 +7,17 @@
 #include <QSettings>
 #include <QTemporaryDir>
 
-/// For a test that starts anew, after all that the last one still stores.
+/// Removes the configuration file for a new test. Before that, waits until the previous test's changes are
+/// stored.
 inline void removeConfiguration() {
     Ostrel::ConfigurationFile::waitUntilStored();
     QFile::remove(Ostrel::Application::configurationFilePath());
 }
 
-/// What the configuration file holds under a key, once all changes so far are on the drive.
+/// Returns a value from the configuration file. Before that, waits until all changes are on the drive.
 inline QVariant storedSetting(const QString& key) {
     Ostrel::ConfigurationFile::waitUntilStored();
-    // Qt takes a file that changes twice within a few milliseconds for the same: read a copy.
+    // Read a copy of the file, because Qt doesn't notice if a file changes twice within a few milliseconds.
     const QTemporaryDir folder;
     const QString copy = folder.filePath("copy.ini");
     QFile::copy(Ostrel::Application::configurationFilePath(), copy);

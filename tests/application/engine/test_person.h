@@ -6,7 +6,7 @@
 
 #include <functional>
 
-/// Answers as the test says, and keeps what it was asked and told.
+/// Simulates the user. Gives the answers that the test has set, and keeps all questions and messages.
 struct TestPerson : Ostrel::Questions {
     struct Dialog : Progress {
         explicit Dialog(TestPerson& person) : person(person) {}
@@ -35,15 +35,15 @@ struct TestPerson : Ostrel::Questions {
         return std::make_unique<Dialog>(*this);
     }
 
-    /// Before it answers.
+    /// Called before a question is answered.
     std::function<void()> onQuestion;
     bool agrees = true;
-    /// A part of the question that is answered with no all the same.
+    /// Questions that contain this text are answered with "No", even if `agrees` is true.
     QString declines;
     bool aborts = false;
     std::optional<QString> entry;
     std::function<void()> whileTyping;
     QStringList asked;
-    /// All that it told.
+    /// All texts that progress dialogs have shown.
     QString progress;
 };

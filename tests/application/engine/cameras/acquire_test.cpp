@@ -95,7 +95,7 @@ TEST_F(Acquisition, CanBeStoppedWhileTheDriverWaitsForAFrame) {
     acquire->requestStop();
     camera->abortDriverWait();
     acquire->wait();
-    // For good.
+    // A stopped acquisition can't be started again.
     acquire->addFrameListener(&notes);
     EXPECT_THAT(notes.waitForFrames(0), IsEmpty());
 }

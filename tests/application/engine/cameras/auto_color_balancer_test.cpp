@@ -16,7 +16,7 @@ Common::DataTypeHandle colorType() {
 /// A pixel of red 50, green 100 and blue 200.
 constexpr std::uint32_t pixel = 0xC86432;
 
-/// Pictures of nothing else.
+/// A recording whose frames contain only this color.
 struct ColorRecording : RecordedFrames {
     Common::FrameHandle readFrame(int, std::uint64_t number) override {
         const std::vector<std::uint32_t> pixels(8, pixel);
@@ -27,7 +27,7 @@ struct ColorRecording : RecordedFrames {
 
 class AutoColorBalancerTest : public ActiveRecordingTest {
 protected:
-    /// Adds an amount to all samples.
+    /// Returns a step that adds `amount` to all samples.
     static Common::Conversion::Step brighter(int amount) {
         Common::Setting::Values settings;
         settings["Factor"] = 1;
@@ -40,7 +40,7 @@ protected:
             sequence.push_back(step);
         return sequence;
     }
-    /// The gains in the camera's steps, written behind their names.
+    /// Returns the names of the camera's conversion steps, each followed by its gains.
     static std::vector<std::string> steps(const Camera& camera) {
         std::vector<std::string> texts;
         for (const Common::Conversion::Step& step : camera.conversion()) {
@@ -51,7 +51,7 @@ protected:
         }
         return texts;
     }
-    /// Twice, for the second click must not balance what the first one has.
+    /// Balances the camera twice, because the second click must not measure the already balanced picture.
     void expectBalance(const CameraHandle& camera, std::optional<Common::Timestamp> shownFrame) {
         camera->setConversion(sequence({brighter(0), {"rgbmap"}, brighter(50)}));
         for (int i = 0; i < 2; ++i) {
@@ -64,7 +64,8 @@ protected:
             QObject::disconnect(connection);
             EXPECT_THAT(steps(*camera), ElementsAre("test_filter", "rgbmap 2 1 0.5", "test_filter"));
         }
-        // Steps before the balance count, and one that isn't there yet comes last.
+        // Steps before the balancing step affect the result. If there is no balancing step yet, it is
+        // appended.
         camera->setConversion(sequence({brighter(50)}));
         const AutoColorBalancer balancer(camera, shownFrame, [](const QString&) {});
         EXPECT_TRUE(waitFor([&] { return steps(*camera).size() == 2; }));

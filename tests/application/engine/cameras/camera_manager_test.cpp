@@ -79,7 +79,7 @@ TEST_F(CameraManagerTest, KeepsStoredCamerasThatCannotBeRead) {
     next.removeCameraGroup(next.addCameraGroup("New", {}));
     EXPECT_NE(stored("Local_Camera_Groups"), "garbage");
 
-    // Unless the user has enough of them. The other one was only there twice.
+    // The user can remove unreadable cameras. The third entry is only a duplicate of the readable camera.
     Questions::install(std::make_unique<TestPerson>());
     next.restore();
     next.save(false);
@@ -133,7 +133,7 @@ TEST_F(CameraManagerTest, CreatesUniqueCameraAndGroupNames) {
     EXPECT_EQ(manager.newCameraGroupName(), "Camera Group 2");
 }
 
-/// Drivers choose ports by them.
+/// Drivers use these numbers to choose a port.
 TEST_F(CameraManagerTest, AssignsTheLowestFreeCameraNumber) {
     const auto number = [](const char* name) {
         char16_t cameraName[256];

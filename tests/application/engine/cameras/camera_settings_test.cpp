@@ -70,7 +70,7 @@ TEST(CameraSettings, TruncateLongStringsAtACharacterBoundary) {
 
 TEST(CameraSettings, CanBeReadWithLatin1Strings) {
     Camera::Settings settings;
-    settings.Name = "Kam"; // then "Käm", once with the byte E4
+    settings.Name = "Kam"; // replaced by "Käm" below, in which "ä" is the single byte E4
     const std::string text = replaced(settings.toArchive(), "\n\nS2Ft", "\n\nS+Rt");
     EXPECT_EQ(Camera::Settings::fromArchive(text).Name, QString::fromUtf8("Käm"));
 }

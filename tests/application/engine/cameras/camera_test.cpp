@@ -29,7 +29,7 @@ CameraHandle openCamera(const Camera::Settings& settings) {
     return boost::make_shared<Camera>(7, settings, 0);
 }
 
-// Frames that are lost
+// Lost frames
 
 TEST(FrameDropCheck, CountsMissingFramesInAGap) {
     struct Case {
@@ -48,7 +48,8 @@ TEST(FrameDropCheck, CountsMissingFramesInAGap) {
 }
 
 TEST(Camera, ReportsFrameDropsAsConfigured) {
-    // A frame each 10 ms, for the driver's rate counts as measured after 3 s; then two gaps.
+    // Send a frame every 10 ms until the driver's frame rate counts as measured, which takes 3 s. Then leave
+    // two gaps.
     constexpr int frames = 350;
     constexpr std::uint64_t millisecond = 10'000;
     std::deque<FakeCamera::Response> responses;
@@ -100,12 +101,13 @@ TEST(Camera, ReportsFrameDropsAsConfigured) {
     endRecordings();
     const QStringList first = application.messages();
 
-    // The next recording begins while the pictures go on.
+    // Start the next recording while the cameras continue to send frames.
     for (int i = 0; i < 2; ++i) {
         startRecording(i);
         FakeCamera& driver = fakeCamera(i == 0 ? "first" : "all");
         std::unique_lock lock(driver.mutex);
-        // Else the stop would take the first answer with it.
+        // Wait until the driver is waiting for a frame. Otherwise, `isStopped` would discard the first of
+        // these responses.
         driver.changed.wait(lock, [&] { return driver.isFetching; });
         for (const std::uint64_t time : {7010, 8010, 8110, 8210, 9210})
             driver.responses.push_back({1, 1, time * millisecond});
@@ -116,7 +118,8 @@ TEST(Camera, ReportsFrameDropsAsConfigured) {
         notes[i].waitForFrames(frames + 7);
     endRecordings();
     const QStringList second = application.messages().mid(first.size());
-    // The first one alone; one line a second.
+    // Camera "first" reports only the first loss, and camera "all" at most one loss per second. Both also
+    // report the total.
     EXPECT_EQ(second.filter("for camera first").size(), 2) << second.join('\n').toStdString();
     EXPECT_EQ(second.filter("for camera all").size(), 3) << second.join('\n').toStdString();
     for (int i = 0; i < 2; ++i) {
@@ -166,7 +169,7 @@ TEST(Camera, CountsDroppedFramesUsingTheRateBeforeTheGap) {
     acquisition.removeFrameListener(&notes);
 }
 
-// What it does
+// State
 
 TEST(Camera, UpdatesItsStateWhenOperationsStartAndStop) {
     const CameraHandle camera = openCamera(fakeCameraSettings("followed"));
@@ -230,7 +233,7 @@ TEST(Camera, ReportsWhyItCannotStart) {
     fakeCamera("refusing").error = u"no cable";
     EXPECT_FALSE(camera->prepareAcquisition(false, false));
     EXPECT_EQ(application.messages(), QStringList("refusing: Unable to start streaming: no cable"));
-    // The user wants none.
+    // No error is shown if the user hasn't selected a camera.
     fakeCamera("refusing").error = Common::toUtf16(DeviceDriver::noCameraSelected);
     EXPECT_FALSE(camera->prepareAcquisition(false, false));
     EXPECT_EQ(camera->startError(), "Unable to start streaming: No camera is selected.");
@@ -239,7 +242,7 @@ TEST(Camera, ReportsWhyItCannotStart) {
     EXPECT_EQ(application.messages().size(), 2);
 }
 
-// Its settings
+// Settings
 
 TEST(Camera, StoresSettingsChangedInTheDriversDialog) {
     FakeCameraServices& services = FakeCameraServices::installNew();
@@ -336,7 +339,7 @@ TEST(Camera, StartsOnlyIfItsCompressionFilterSupportsTheFormat) {
         << "those of the filter before it";
     EXPECT_EQ(application.messages(), QStringList());
 
-    // Rows with padding are none of its formats.
+    // The codec doesn't support rows with padding.
     fakeCamera("padded").setFormat(VideoDataType::create(8, 60, 64, 48, VideoFormat::Monochrome));
     settings = fakeCameraSettings("padded");
     settings.CompressionFilterModule = "fake_codec.dll";
@@ -353,7 +356,7 @@ TEST(Camera, StartsOnlyIfItsCompressionFilterSupportsTheFormat) {
 
 // Recorded streams
 
-/// A recording whose one frame, number 3 of time 30, is compressed.
+/// A recording with a single frame, which is compressed and has the number 3 and the time 30.
 struct CompressedRecording : FileSink {
     CompressedRecording() : FileSink(Settings{memoryFormat, {}}, Operation::Review) {}
 
@@ -404,7 +407,7 @@ TEST_F(ReviewCameraTest, ReadsAndDecompressesRecordedFrames) {
                 AllOf(SizeIs(64 * 48), Each(9)));
     EXPECT_EQ(application.messages(), QStringList());
 
-    // A compressed frame is no picture.
+    // Without the codec, a compressed frame can't be shown.
     stream->compression->module = "gone.dll";
     const CameraHandle blind = boost::make_shared<Camera>(stream, recording);
     EXPECT_FALSE(blind->readFrame(3, true));

@@ -12,7 +12,7 @@
 #include <mutex>
 #include <vector>
 
-/// Settings of a camera whose driver plays the script of the fake camera of this name.
+/// Returns the settings for a camera whose driver plays the script of the fake camera with this name.
 inline Ostrel::Camera::Settings fakeCameraSettings(const QString& name,
                                                    const QString& driver = "fake_camera") {
     Ostrel::Camera::Settings settings;
@@ -22,10 +22,10 @@ inline Ostrel::Camera::Settings fakeCameraSettings(const QString& name,
     return settings;
 }
 
-/// Notes the first word of each image it receives.
+/// Collects the first 32-bit word of each image it receives.
 class FrameNotes : public Ostrel::NotifyCameraFrame {
 public:
-    /// Runs in each delivery, on the acquisition thread.
+    /// Called for each frame, on the acquisition thread.
     std::function<void()> during;
 
     bool notifyFrame(Ostrel::CameraFrame::Handle frame) override {
@@ -41,7 +41,7 @@ public:
         return true;
     }
 
-    /// All so far, once there are that many.
+    /// Waits until there are at least `count` images, and returns the words of all images so far.
     std::vector<std::uint32_t> waitForFrames(std::size_t count) {
         std::unique_lock lock(m_mutex);
         m_changed.wait(lock, [&] { return m_words.size() >= count; });

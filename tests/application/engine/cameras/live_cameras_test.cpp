@@ -22,7 +22,7 @@ TEST_F(LiveCameras, AcquireOnlyWhileTheyAreShown) {
     application->setPerspective(Application::RecordPerspective, false);
     EXPECT_TRUE(operations->isAcquiring(5));
 
-    // Its window goes only later.
+    // The camera is deleted before its window is closed.
     application->cameraManager()->deleteCameras({5});
     EXPECT_FALSE(operations->isAcquiring(0));
     EXPECT_EQ(driver(5).calls.back(), "sdClose");
@@ -49,7 +49,7 @@ TEST_F(LiveCameras, ProcessEventsWhileADriverIsSlowToStop) {
     displays->show({3, 5});
     driver(3).waitUntilFetching();
 
-    // Meanwhile the user changes his mind, and wants a recording.
+    // In the meantime, the user shows the camera again and starts a recording.
     bool isServed = false;
     QTimer::singleShot(0, operations, [&] {
         isServed = true;
@@ -72,7 +72,7 @@ TEST_F(LiveCameras, ProcessEventsWhileADriverIsSlowToStop) {
 }
 
 TEST_F(LiveCameras, KeepRunningWhenOtherCamerasDriversHang) {
-    // Nothing ends their threads: the program must come to its end all the same.
+    // The threads of these drivers never end, but the program must still be able to exit.
     const std::set<CameraKey> hanging = {21, 22};
     addCamera(5);
     for (const CameraKey key : hanging) {
@@ -91,7 +91,7 @@ TEST_F(LiveCameras, KeepRunningWhenOtherCamerasDriversHang) {
                 ElementsAre("Camera Cam 21 does not answer. It stays off until Ostrel is restarted.",
                             "Camera Cam 22 does not answer. It stays off until Ostrel is restarted."));
 
-    // Nothing more is asked of them.
+    // The program must not call these drivers again.
     const std::vector<std::string> calls = driver(21).calls;
     elapsed.start();
     displays->show({5, 21, 22});
@@ -150,7 +150,7 @@ TEST_F(LiveCameras, PostponeChangesWhileADriverIsStarting) {
         EXPECT_EQ(armed(key), 1) << key;
     displays->displays[3].waitForFrames(3);
 
-    // The user changes his mind before the driver is done.
+    // The user stops the camera before its driver is armed.
     operations->stop(true);
     EXPECT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
     displays->show({});
@@ -182,7 +182,7 @@ TEST_F(LiveCameras, StayStoppedUntilTheirSuspensionEnds) {
         const std::shared_ptr<void> suspension = operations->suspendAcquisition({3, 7});
         operations->suspendAcquisition({3}).reset();
         driver(3).calls.clear();
-        // Other cameras are asked again meanwhile, or the recording ends.
+        // Suspended cameras stay off when other cameras are tried again or the recording ends.
         emit displays->sigVisibleCamerasChanged();
         EXPECT_FALSE(operations->isAcquiring(3));
         EXPECT_TRUE(operations->isAcquiring(5));
@@ -192,7 +192,7 @@ TEST_F(LiveCameras, StayStoppedUntilTheirSuspensionEnds) {
     for (const CameraKey key : {3, 5, 7})
         EXPECT_TRUE(operations->isAcquiring(key)) << key;
 
-    // A hidden one stays off, and while a recording is shown, all do.
+    // A hidden camera isn't started again. While a recording is shown, no camera is.
     displays->show({7});
     application->cameraManager()->camera(3)->configureDriver();
     EXPECT_FALSE(operations->isAcquiring(3));
@@ -212,7 +212,7 @@ TEST_F(LiveCameras, RetryAfterAFailedRestartDuringARecording) {
     addCamera(5);
     operations->startRecording();
     driver(3).arms = false;
-    // As when the camera is back, but misses an answer.
+    // Simulate that the camera is connected again, but fails to start at the first attempt.
     operations->suspendAcquisition({3}).reset();
     EXPECT_FALSE(operations->isAcquiring(3));
     driver(3).arms = true;
@@ -231,7 +231,7 @@ TEST_F(LiveCameras, DeliverNoFramesToAClosedDisplay) {
         isClosed = true;
         operations->removeFrameListener(3, static_cast<CameraDisplay*>(&picture));
         const std::lock_guard lock(driver(3).mutex);
-        // It returns with a frame all the same.
+        // The driver still returns a frame.
         driver(3).hangs = driver(3).isStopped = false;
         driver(3).responses.push_back({1, 99});
         driver(3).changed.notify_all();

@@ -5,13 +5,13 @@ using namespace testing;
 
 using ThrowingDriver = OperationsTest;
 
-/// Nothing may be thrown out of a driver. One that does it in any of its functions costs the user that
-/// call, with its text, and no more.
+/// Drivers must not throw exceptions. If one of their functions does so anyway, only that call fails, and the
+/// user sees the exception's text.
 TEST_F(ThrowingDriver, DoesNotCrashTheProgram) {
     struct Case {
         std::string function;
         QString driver = "fake_camera";
-        /// The camera stays without its driver.
+        /// False if the driver can't be opened, and the camera remains without it.
         bool isOpened = true;
     };
     const Case cases[] = {
@@ -38,7 +38,7 @@ TEST_F(ThrowingDriver, DoesNotCrashTheProgram) {
         SCOPED_TRACE(function);
         const QString text = QString::fromStdString(function) + " throws.";
         FakeCamera& fake = fakeCamera(text.toStdString(), driver);
-        // Without a camera yet.
+        // This function is called before there is a camera.
         FakeCamera& script = function == "qvGetFilterType" ? fakeCamera("", driver) : fake;
         fake.period = std::chrono::milliseconds(1);
         script.throwing = function;
@@ -48,7 +48,7 @@ TEST_F(ThrowingDriver, DoesNotCrashTheProgram) {
         fake.arms = function != "qvGetErrorString";
         displays->show({key});
         fake.arms = true;
-        // It would be asked again by itself, later.
+        // Show the camera again, because it would otherwise not be tried again until later.
         displays->show({});
         displays->show({key});
         EXPECT_EQ(operations->isAcquiring(key), isOpened);

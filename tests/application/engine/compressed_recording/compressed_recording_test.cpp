@@ -15,13 +15,13 @@ class ImageFormatChange : public OperationsTest {
 protected:
     ImageFormatChange() { formatName = ExportFilterManager::nativeFormatName(); }
 
-    /// With the values of their words, from the first one on.
+    /// Makes the camera deliver `count` frames. The values of their words start with `first`.
     static void deliver(FakeCamera& camera, std::uint32_t first, std::uint32_t count) {
         const std::lock_guard lock(camera.mutex);
         for (std::uint32_t i = 0; i < count; ++i)
             camera.responses.push_back({1, first + i});
     }
-    /// Until the engine has all frames and asks for more.
+    /// Waits until the engine has received all frames and requests another one.
     static bool waitForDelivery(FakeCamera& camera) {
         return waitFor([&] {
             const std::lock_guard lock(camera.mutex);
@@ -42,7 +42,7 @@ TEST_P(CompressedImageFormatChange, LeavesEarlierFramesIntact) {
     FakeCamera& camera = driver(3);
     camera.setFormat(VideoDataType::create(8, 64, 64, 48, VideoFormat::Monochrome));
     Camera::Settings settings = fakeCameraSettings("Cam 3");
-    // Whose settings of zeros mean the best quality.
+    // If all settings are 0, this codec uses the best quality.
     settings.CompressionFilterModule = "waveletcodec.dll";
     application->cameraManager()->insertCamera(settings, 3);
     displays->selected = {3};
@@ -56,7 +56,7 @@ TEST_P(CompressedImageFormatChange, LeavesEarlierFramesIntact) {
     camera.callback(DeviceDriver::ConfigurationChanged, camera.host, 1, 0, 0, 0, camera.config.data(),
                     &camera.info, nullptr, 0);
     ASSERT_TRUE(waitForDelivery(camera));
-    // From memory it is written at the end.
+    // A recording in memory isn't written until it stops.
     EXPECT_TRUE(GetParam() ||
                 waitFor([&] { return application->cameraManager()->camera(3)->isOmittedByFormat(); }));
     operations->stop(false);

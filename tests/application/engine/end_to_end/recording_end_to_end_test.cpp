@@ -17,7 +17,7 @@ using namespace testing;
 
 namespace {
 
-/// Counts the pictures of the virtual camera's clip.
+/// Collects the numbers of the clip's pictures that a virtual camera shows.
 class PictureCounter : public NotifyCameraFrame {
 public:
     bool notifyFrame(CameraFrame::Handle frame) override {
@@ -35,7 +35,7 @@ private:
     std::vector<int> m_numbers;
 };
 
-/// Puts the missing pictures into their places; returns how many there were.
+/// Inserts the numbers of missing pictures, and returns how many were missing.
 int fillGap(std::vector<int>& numbers) {
     int missing = 0;
     for (std::size_t i = 1; i < numbers.size(); ++i) {
@@ -61,13 +61,13 @@ protected:
                                                    key);
         displays->selected.insert(key);
     }
-    /// Returns what was recorded.
+    /// Stops the recording and returns it.
     auto stopRecording() {
         operations->stop(false);
         EXPECT_TRUE(waitFor([&] { return !operations->isRecording(0); }));
         return recordings->activeRecordingInfo();
     }
-    /// All cameras, into the format with its usual settings.
+    /// Returns a request to export all cameras to a format with its default settings.
     ExportSettingsHandle exportTo(const QString& format, const QString& folder) const {
         const auto request = boost::make_shared<ExportSettings>();
         request->format = format;
@@ -121,7 +121,7 @@ TEST_F(RecordingEndToEnd, RecordsReviewsAndExportsFourCameras) {
     const Common::Timestamp start = recording->cameraData->front()->firstTime;
     const Common::Timestamp from = start + 3 * Common::Timestamp::ticksPerSecond;
     const Common::Timestamp to = start + 4 * Common::Timestamp::ticksPerSecond;
-    /// The clip's pictures in each recorded stream, and how many lie between the two times.
+    /// The clip's pictures in each recorded stream, and how many of them are between the two times.
     std::map<CameraHandle, std::vector<int>> pictures;
     std::map<CameraHandle, int> picturesBetween;
     for (const auto& stream : *recording->cameraData) {
@@ -288,7 +288,7 @@ TEST_F(RecordingEndToEnd, ListsRecordingsCorrectlyIfRefreshedWhileRecording) {
         person->entry = round == 2 ? std::optional<QString>("Run 3") : std::nullopt;
         operations->startRecording();
         processEventsFor(500ms);
-        // The first one is open, and the second one is listed while it grows.
+        // The first recording is open, and the second one is listed while it is still being written.
         recordings->loadRecordings();
         processEventsFor(500ms);
         const auto recording = stopRecording();
@@ -310,7 +310,7 @@ TEST_F(RecordingEndToEnd, DoesNotListANextRecordingThatNeverStarted) {
     operations->startRecording();
     processEventsFor(500ms);
     operations->togglePause({1});
-    // Its empty file is there, and the search finds it.
+    // The recording's file exists but is empty, and the search finds it.
     EXPECT_TRUE(waitFor([this] {
         recordings->loadRecordings();
         return recordings->recordingCount() == 2;
@@ -329,14 +329,15 @@ TEST_F(RecordingEndToEnd, AppliesTheNameEnteredByTheUserToAllFormats) {
     operations->startRecording();
     processEventsFor(500ms);
     stopRecording();
-    // The others can't be reviewed.
+    // Recordings in the other formats aren't listed, because they can't be reviewed.
     EXPECT_THAT(recordedFolders, ElementsAre(folder.filePath("Run 7/" + formatName)));
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/bitmap/Cam 10/Image_000001.bmp")));
     EXPECT_GT(QFileInfo(folder.filePath("Run 7/tiff/Run 7_Cam 10.tif")).size(), 0);
     EXPECT_TRUE(QFile::exists(folder.filePath("Run 7/" + formatName + "/Run 7.vl")));
     EXPECT_THAT(application.messages(), IsEmpty());
 
-    // The name is taken: the next one keeps its own, also while its drive takes a moment to open it.
+    // The name is already in use, so the next recording keeps its default name. It is opened even if its
+    // drive is slow.
     std::optional<UnresponsiveDrive> drive;
     const QObject listener;
     QObject::connect(recordings, &RecordingsManager::sigRecordingAdded, &listener, [&] {
@@ -373,7 +374,7 @@ TEST_F(RecordingEndToEnd, WaitsForCalibrationFilesWithoutBlockingTheMainThread) 
     events.start(100ms);
     QObject::connect(operations, &OperationManager::sigRecordingSaved, &events, [&] { ++saved; });
     std::optional<UnresponsiveDrive> drive(slow.path().toStdString());
-    QTimer::singleShot(4s, &events, [&] { drive.reset(); }); // it was asleep
+    QTimer::singleShot(4s, &events, [&] { drive.reset(); }); // the drive was asleep
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(10));
     EXPECT_GT(turns, 25);

@@ -27,7 +27,7 @@ protected:
         EXPECT_TRUE(file.open(QIODevice::WriteOnly));
         return file.fileName();
     }
-    /// Of the filter's calls, without paths; frames are left out.
+    /// Returns the filter's calls without their paths. Calls for single frames aren't included.
     static std::vector<std::string> outputs() {
         std::vector<std::string> outputs;
         for (const std::string& call : fakeExportFilter.takeCalls())
@@ -124,7 +124,7 @@ TEST_F(ExportControlTest, ExportsTheOtherCamerasIfOneCannotStart) {
                   "Unable to start export for camera \"Cam 1\". The existing file was kept.");
         EXPECT_THAT(operationChanges,
                     UnorderedElementsAre(started(2), stopped(2), started(3), stopped(3), stopped(0)));
-        // The second of three outputs is that of the second camera.
+        // The second of the three outputs belongs to the second camera.
         EXPECT_EQ(exported(1).size(), isOneByOne ? 0u : 10u);
     }
     operationChanges.clear();
@@ -177,7 +177,7 @@ TEST_F(ExportControlTest, AbandonsAnAbortedExportIfTheDriveIsUnresponsive) {
     EXPECT_FALSE(operations->isExporting(0));
     EXPECT_THAT(application.messages(), ElementsAre("The last export to \"" + folder.path() +
                                                     "\" isn't complete yet: a drive doesn't answer."));
-    // It still has the filter.
+    // The abandoned export is still using the filter.
     const boost::weak_ptr<ExportFilterWrapper> previousFilter = filter;
     filter = openFilter("fake export filter");
     EXPECT_FALSE(previousFilter.expired());
@@ -255,7 +255,7 @@ TEST_F(ExportControlTest, ReportsWhyItCannotStart) {
 }
 
 TEST_F(ExportControlTest, PreventsQuittingWhileFilesAreBeingOpened) {
-    // The drive is slow to open the files, which fails, and then to discard them.
+    // The drive is slow when the files are opened, which fails, and when they are discarded.
     std::atomic<bool> isDriveBusy = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
         isDriveBusy = call.starts_with("createInstances") || call.starts_with("clearInstances");

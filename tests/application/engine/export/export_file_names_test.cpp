@@ -10,7 +10,7 @@ namespace {
 
 class ExportFileNamesTest : public ActiveRecordingTest {
 protected:
-    /// Without the folder of the export.
+    /// Returns the path relative to the export's folder.
     QString shortened(const QString& path) const {
         EXPECT_TRUE(path.startsWith(folder.path() + '/')) << path;
         return path.mid(folder.path().size() + 1);

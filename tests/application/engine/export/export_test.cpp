@@ -9,7 +9,7 @@ using namespace testing;
 
 namespace {
 
-/// Notes the numbers of the frames that it takes, and refuses as long as it is told to.
+/// Collects the numbers of the frames that it receives. Rejects all frames while `rejectsFrames` is true.
 struct Window : NotifyCameraFrame {
     std::atomic<bool> rejectsFrames = false;
     std::atomic<int> offers = 0;
@@ -46,7 +46,7 @@ protected:
     bool waitForEnd() {
         return waitFor([this] { return finished > 0; });
     }
-    /// What became of the output.
+    /// Returns the names of the functions that were called to write the output.
     static std::vector<std::string> calls() {
         std::vector<std::string> calls = fakeExportFilter.takeCalls();
         for (std::string& call : calls)
@@ -121,7 +121,7 @@ TEST_F(ExportTest, ReadsOnlyAFewFramesAheadOfASlowDisk) {
     create(addStream("Cam 1", 100), request());
     std::unique_lock busy(disk);
     running->start();
-    // One being written, three that wait, one in the reader's hands.
+    // One frame is being written, three are in the queue, and the reading thread holds another one.
     ASSERT_TRUE(waitFor([this] { return reader->readFrames == 5; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(reader->readFrames, 5);
@@ -243,7 +243,7 @@ TEST_F(ExportTest, SkipsFramesWhoseSizeDoesNotFitTheFile) {
 }
 
 TEST_F(ExportTest, ExportsAllFramesIfNoRangeIsSelected) {
-    // Times that lead to frames in its midst, as after a clock was set back.
+    // These times belong to frames in the middle of the stream, as if the clock had been set back.
     const auto stream = addStream("Cam 1", 10);
     stream->firstTime = RecordedFrames::timeOf(3);
     stream->lastTime = RecordedFrames::timeOf(7);
@@ -255,7 +255,7 @@ TEST_F(ExportTest, ExportsAllFramesIfNoRangeIsSelected) {
 
 TEST_F(ExportTest, ExportsAllFramesIfTheClockWasSetBackInTheRange) {
     const ExportSettingsHandle settings = request();
-    // Its first frame lies behind its last one.
+    // The first frame of this range comes after its last one.
     settings->startTime = RecordedFrames::timeOf(7);
     settings->stopTime = RecordedFrames::timeOf(3);
     const auto stream = addStream("Cam 1", 10);
@@ -275,7 +275,7 @@ TEST_F(ExportTest, WaitsUntilAllWindowsHaveTakenTheLastFrame) {
     }
     running->start();
     ASSERT_TRUE(waitFor([&] { return windows[0].offers + windows[1].offers > 10; }));
-    // One takes it, the other goes away.
+    // One window takes the frame, and the other one is removed.
     windows[0].rejectsFrames = false;
     running->removeFrameListener(&windows[1]);
     ASSERT_TRUE(waitForEnd());
@@ -288,7 +288,8 @@ TEST_F(ExportTest, CanBeDestroyedWhileWaitingForAWindowOrTheUser) {
     window.rejectsFrames = true;
     QFile existing(folder.filePath("Recording_2024-05-01_13_45_10_Cam_1_01.fake"));
     ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
-    // For a window that takes no frame, and for the user's answer about a file.
+    // The export first waits for a window that rejects its frames, and then for the user's answer about a
+    // file.
     for (const bool asks : {false, true}) {
         filter->resetOverwriteAnswers();
         const ExportSettingsHandle settings = request();
@@ -301,7 +302,7 @@ TEST_F(ExportTest, CanBeDestroyedWhileWaitingForAWindowOrTheUser) {
         EXPECT_EQ(calls().back(), "closeInstance");
     }
     EXPECT_EQ(finished, 0);
-    // One that never started leaves nothing behind.
+    // An export that was never started makes no calls.
     create(stream, request());
     running.reset();
     EXPECT_THAT(calls(), IsEmpty());

@@ -29,7 +29,7 @@ Common::FrameHandle frame(bool compressible = true) {
     return Common::Frame::create(dataType, image, Common::Timestamp(77), 5);
 }
 
-/// Who looks for a missing module, and finds this file.
+/// Simulates a user who finds the missing module in this file.
 struct Finder : Ostrel::Questions {
     QString found;
     QString* informed;
@@ -101,7 +101,7 @@ TEST(CompressionFilter, PassesTheImageFormatToItsModule) {
     EXPECT_EQ(info.size, StreamingDeviceInfo::blockSize);
     EXPECT_EQ(info.frameSize, 64u * 48);
     EXPECT_EQ(std::uint64_t(info.extensionTag), StreamingDeviceInfo::validExtension);
-    // Only the format is the filter's business.
+    // The filter gets only the format, not the other fields.
     EXPECT_EQ(info.entry1Module[0], 0);
     EXPECT_FALSE(filter.setDataType(VideoDataType::create(8, 60, 64, 48, VideoFormat::Monochrome)));
     EXPECT_FALSE(filter.setDeviceInfo(nullptr));
@@ -151,7 +151,7 @@ TEST(CompressionFilter, HandlesAModuleWithoutOptionalFunctions) {
     EXPECT_EQ(raisedText([&] { filter.compress(frame(), true, nullptr); }),
               "Module \"bare_codec\" cannot compress.");
 
-    // More than the frame's size came out of the file.
+    // The stored data is larger than the frame.
     const auto stored = Common::Frame::create(dataType, Common::Buffer::create(5000), {}, 0);
     const auto image = filter.decompress(stored)->getBuffer();
     EXPECT_THAT(std::vector(image->getData(), image->getData() + image->getSize()),

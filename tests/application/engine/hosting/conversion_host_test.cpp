@@ -15,7 +15,7 @@ using namespace Ostrel;
 
 namespace {
 
-/// A program that reviews one recording, or shows live cameras.
+/// Simulates a program that shows live cameras or reviews one recording.
 class OneCamera : public CameraServices {
 public:
     bool isLive() override { return live; }

@@ -184,7 +184,7 @@ TEST(ConversionSettingValues, AreTruncatedToTheFiltersBuffer) {
     ASSERT_TRUE(DataConversionWrapper::SettingValuesAccess(values).getString("text", text));
     EXPECT_EQ(text, std::string(255, 'x'));
     EXPECT_EQ(text[256], '!');
-    // Never within a character.
+    // Strings aren't cut off in the middle of a character.
     values["text"] = Bastra::String(std::string(254, 'x') + "\u00fc!");
     ASSERT_TRUE(DataConversionWrapper::SettingValuesAccess(values).getString("text", text));
     EXPECT_EQ(text, std::string(254, 'x'));

@@ -56,7 +56,7 @@ protected:
 
     const QString folder = QCoreApplication::applicationDirPath() + "/ConversionFilters";
     const boost::shared_ptr<GenericConversionFilter> host;
-    /// 4 x 2 pixels, 0 to 7; it went through one step already.
+    /// A frame of 4 x 2 pixels with the values 0 to 7. It has already gone through one conversion step.
     const FrameHandle input = [] {
         const auto buffer = Buffer::create(8);
         std::iota(buffer->getData(), buffer->getData() + 8, std::uint8_t(0));

@@ -28,7 +28,7 @@ using Calls = std::vector<std::string>;
 
 namespace {
 
-/// Answers questions one after the other, "No" when there is no answer left.
+/// Gives one answer after the other, and "No" if there are none left.
 struct Person : Questions {
     std::vector<Overwrite> answers;
     QStringList asked;
@@ -81,7 +81,7 @@ protected:
         EXPECT_TRUE(file.open(QIODevice::WriteOnly));
         return file.fileName();
     }
-    /// Runs the call on a thread of its own while this one serves its events.
+    /// Runs `call` on another thread, while this thread processes events.
     template <typename Call>
     static auto onWorker(Call call) {
         auto result = std::async(std::launch::async, call);
@@ -265,7 +265,7 @@ TEST_F(ExportFilterWrapperTest, AsksBeforeOverwritingAFile) {
     EXPECT_EQ(person->asked, QStringList({"a.fake", "a.fake"}));
     fakeExportFilter.takeCalls();
 
-    // A file for each frame: asked about when its frame comes.
+    // If each frame has its own file, the user is asked when the frame is written.
     EXPECT_TRUE(filter->addInstance(a, true, 1));
     person->asked.clear();
     person->answers = {Answer::No, Answer::YesToAll};
@@ -340,7 +340,8 @@ TEST_F(ExportFilterWrapperTest, CancelsAWorkersQuestionBeforeItIsShown) {
     filter->cancelWriting();
     EXPECT_TRUE(worker.get());
     EXPECT_TRUE(fakeExportFilter.frames.empty());
-    // The question that nobody waits for any more is never put, not in the next operation either.
+    // The question is never shown, not even during the next operation, because no thread is waiting for the
+    // answer any more.
     filter->resetOverwriteAnswers();
     QCoreApplication::processEvents();
     EXPECT_EQ(person->asked, QStringList());

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-/// Cameras that exist by name only: notes what the hosts of modules ask of them.
+/// Simulates the program's cameras, and collects the calls from the hosts of modules.
 struct FakeCameraServices : Ostrel::CameraServices {
     std::vector<std::string> calls;
     bool hasMemory = true;
@@ -18,7 +18,7 @@ struct FakeCameraServices : Ostrel::CameraServices {
     }
     bool checkMemoryLimit() override { return hasMemory; }
 
-    /// In place until the next one is installed.
+    /// Installs a new object, which exists until the next one is installed.
     static FakeCameraServices& installNew() {
         auto services = std::make_unique<FakeCameraServices>();
         FakeCameraServices& installed = *services;

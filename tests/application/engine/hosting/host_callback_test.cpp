@@ -15,7 +15,7 @@ using DeviceDriver::HostHandle;
 
 namespace {
 
-/// As a driver calls, with the arguments that some request uses.
+/// Calls the host like a driver, with the arguments that at least one request uses.
 int ask(int code, HostHandle host, int value, std::int64_t flag, const void* p1 = nullptr,
         const void* p2 = nullptr, const void* p3 = nullptr) {
     return StreamingDevice::hostCallback(code, host, value, 0, 0, flag, const_cast<void*>(p1),
@@ -99,7 +99,7 @@ TEST_F(HostCallback, ShowsAndLogsMessages) {
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, u"Invalid format.", u"It can't be used."), 1);
     EXPECT_EQ(ask(52, 0, 2, 0, u"source", u"a", u"b"), 1);
     EXPECT_EQ(ask(52, 0, 7, 0, nullptr, u"a", u"b"), 1);
-    // The user has to know which camera it is.
+    // The message must say which camera it is about.
     EXPECT_EQ(ask(52, fake.host, 1, 0, nullptr, u"Warning", u"b"), 1);
     EXPECT_EQ(ask(52, fake.host, 1, 0, nullptr, u"K\u00e4mera:", u"b"), 1);
     EXPECT_EQ(ask(52, 0, 1, 0, nullptr, nullptr, u"b"), 0);
@@ -133,7 +133,7 @@ TEST_F(HostCallback, AppliesAChangedConfiguration) {
     EXPECT_EQ(getWidth(device.dataType()), 10u);
     EXPECT_THAT(services.calls, ElementsAre("update 17", "recreate 17", "hold 17", "release 17"));
 
-    // A camera that went away in the meantime must not throw into the driver.
+    // If the camera no longer exists, no exception may reach the driver.
     Ostrel::CameraServices::install(nullptr);
     EXPECT_EQ(ask(54, fake.host, 1, 1, config.data()), 0);
 }

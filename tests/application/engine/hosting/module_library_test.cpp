@@ -68,7 +68,7 @@ TEST(ModuleLibrary, LoadsAModuleAndResolvesItsFunctions) {
     EXPECT_FALSE(library.resolve<void (*)(char16_t*)>("qvGetFilterType"));
 }
 
-/// The same module, with another stamp in its file.
+/// Uses a copy of a module with a different stamp.
 TEST(ModuleLibrary, RejectsModulesBuiltForAnotherVersion) {
     QFile module(QCoreApplication::applicationDirPath() + "/DeviceDrivers/untyped_driver.so");
     ASSERT_TRUE(module.open(QIODevice::ReadOnly));

@@ -27,7 +27,7 @@ DeviceHandle open(const std::string& identifier, const QString& module = "fake_c
                                              key);
 }
 
-/// The first word of the frame's image.
+/// Returns the first word of the frame's image.
 std::uint32_t value(const Common::FrameHandle& frame) {
     std::uint32_t word;
     std::memcpy(&word, frame->getBuffer()->getData(), sizeof word);
@@ -60,7 +60,8 @@ TEST(StreamingDevice, PassesTheSavedConfigurationToTheDriver) {
     EXPECT_EQ(fake.openedWithConfig, std::vector<std::uint8_t>(4096, 42));
     EXPECT_EQ(fake.config[0], 7);
 
-    // The driver's format, the host's copy of the configuration and what was saved of the rest.
+    // The info contains the driver's format, the host's copy of the configuration, and the stored values of
+    // the other fields.
     const StreamingDeviceInfo info = device.info();
     EXPECT_EQ(info.size, StreamingDeviceInfo::blockSize);
     EXPECT_EQ(info.width, 64u);
@@ -222,7 +223,7 @@ TEST(StreamingDevice, ReportsWhyStreamingCannotStart) {
     EXPECT_EQ(errorAfter([&] { fake.arms = false; }), unable + std::string(255 - unable.size(), 'x'));
 }
 
-/// Whoever arms, ends or destroys the device meets a `recordFrame` that waits in the driver.
+/// The device is armed, stopped or destroyed while `recordFrame` is waiting in the driver.
 TEST(StreamingDevice, InterruptsTheWaitForAFrameBeforeEndingTheStream) {
     for (const char* module : {"fake_camera", "fake_frame_camera"}) {
         FakeCamera& fake = fakeCamera("running", module);
@@ -318,7 +319,7 @@ TEST(FrameRateMeter, MeasuresTheRateOfTheLastSeconds) {
         EXPECT_NEAR(meter.framesPerSecond(now), 100, 1);
         run(0.7, 100);
         EXPECT_TRUE(meter.isValid());
-        // Also in the middle of a window of the arming before.
+        // The measurement is also correct if the previous one ended in the middle of a window.
         run(1, 100);
         EXPECT_NEAR(meter.framesPerSecond(now), 100, 1);
         meter.stop();
@@ -341,13 +342,14 @@ TEST(FrameRateMeter, DetectsWhenFramesStopArriving) {
             meter.count(now += 1000 / c.rate);
         EXPECT_NEAR(meter.framesPerSecond(now + 0.95 * c.timeout), c.rate, c.rate / 10);
         EXPECT_EQ(meter.framesPerSecond(now + 1.05 * c.timeout), 0);
-        // Neither started anew nor delivering again is it silent at once.
+        // A camera that has just started, or that delivers frames again, isn't considered unresponsive
+        // immediately.
         now += 2 * c.timeout;
         meter.count(now);
         EXPECT_GT(meter.framesPerSecond(now), 0);
         meter.start(now += 2 * c.timeout);
         EXPECT_FALSE(meter.isFrameOverdue(now + 2900));
-        // Nobody wants its frames for a while.
+        // No frames are requested for a while.
         meter.count(now += 2000);
         const double rate = meter.framesPerSecond(now);
         EXPECT_GT(rate, 0);

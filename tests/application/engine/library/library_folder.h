@@ -11,7 +11,7 @@
 
 #include <functional>
 
-/// A new and empty folder "Library", which the user wants to have searched for recordings.
+/// A new, empty folder "Library" that can be searched for recordings.
 class LibraryFolder {
 public:
     LibraryFolder() { QDir().mkpath(path("Library")); }
@@ -23,7 +23,7 @@ public:
         change(settings);
         Ostrel::theApplication->setSettings(settings);
     }
-    /// The application searches no other.
+    /// Makes the library the only review directory.
     void becomeReviewDirectory() const {
         change([this](Ostrel::Application::Settings& settings) {
             settings.Record.FileSinkSettings.clear();
@@ -32,7 +32,7 @@ public:
         });
     }
 
-    /// Below the library; only its name matters.
+    /// Creates an empty file in the library, for tests that only need its name.
     QString touch(const QString& name) const {
         const QString file = path("Library/" + name);
         QDir().mkpath(QFileInfo(file).path());
@@ -42,14 +42,15 @@ public:
     static Common::Timestamp at(int milliseconds) {
         return NativeRecording::start + milliseconds * (Common::Timestamp::ticksPerSecond / 1000);
     }
-    /// A real one, below the library: each camera has so many frames, 100 in a second.
+    /// Creates a real recording in the library, with this number of frames for each camera and 100 frames per
+    /// second.
     QString record(const QString& name, const std::vector<int>& frameCounts) const {
         const QString file = path("Library/" + name);
         QDir().mkpath(QFileInfo(file).path());
         EXPECT_TRUE(QFile::rename(NativeRecording{.frameCounts = frameCounts}.write(path("Written")), file));
         return file;
     }
-    /// All files and folders of the library.
+    /// Returns all files and folders in the library.
     QStringList onDisk() const {
         QStringList entries;
         QDirIterator entry(path("Library"), QDir::AllEntries | QDir::NoDotAndDotDot,

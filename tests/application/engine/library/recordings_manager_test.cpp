@@ -21,7 +21,7 @@ using namespace testing;
 
 namespace {
 
-/// A recording in memory without a frame.
+/// A recording in memory without any frames.
 struct InMemory : MemoryFileSink {
     InMemory() : MemoryFileSink(nullptr) {}
     bool supportsReview() override { return true; }
@@ -29,13 +29,13 @@ struct InMemory : MemoryFileSink {
     Lumetra::ExportFilter::CameraDataList cameraData() override { return {}; }
 };
 
-/// One whose file can't be written.
+/// A recording whose file can't be written.
 struct WriteProtected : InMemory {
     bool addEventMarker(std::uint64_t, const QString&) override { return false; }
     bool removeEventMarker(std::uint64_t) override { return false; }
 };
 
-/// Ends its search when the main thread has served an event, or wants it to end.
+/// A recording whose search for frames ends when the test sets `isServed`, or when the recording is closed.
 struct Searched : InMemory {
     bool openForReading(const QString&) override {
         isClosed = false;
@@ -45,7 +45,7 @@ struct Searched : InMemory {
     std::atomic<bool> isServed = false, isClosed = false;
 };
 
-/// The engine with one review directory.
+/// Runs the engine with one review directory.
 class RecordingsManagerTest : public Test, protected LibraryFolder {
 protected:
     RecordingsManagerTest() {
@@ -70,7 +70,7 @@ protected:
         return keys;
     }
 
-    /// Of the open recording.
+    /// Exports the open recording.
     void startExport(const QString& destination, Common::Timestamp from = {}) {
         const auto request = boost::make_shared<ExportSettings>();
         request->format = ExportFilterManager::nativeFormatName();
@@ -90,7 +90,7 @@ protected:
 
 } // namespace
 
-// Which are found
+// Finding recordings
 
 TEST(RecordingsRegistry, RejectsASecondRecordingWithTheSameKey) {
     const RunningApplication application;
@@ -109,7 +109,7 @@ TEST(RecordingsRegistry, RejectsASecondRecordingWithTheSameKey) {
     EXPECT_TRUE(recordings.addRecording("run", recording("Run 1", 1)));
     EXPECT_FALSE(recordings.addRecording("run", recording("Another", 2)));
 
-    // Nobody is told of what the start-up finds.
+    // No signal is emitted for recordings that are found at startup.
     EXPECT_THAT(added, ElementsAre("run"));
     EXPECT_EQ(recordings.recordingName("run"), "Run 1");
     EXPECT_EQ(recordings.recordingName("gone"), "[Recording Key: gone]");
@@ -125,7 +125,7 @@ TEST_F(RecordingsManagerTest, FindsRecordingFilesAndFoldersWithOneRecording) {
         touch(name);
     recordings.loadRecordings();
     EXPECT_THAT(listed(), ElementsAre("R1", "a", "b", "m"));
-    // Of those that share a name the first one, in the order of the names.
+    // If several files have the same key, the first one by name is listed.
     EXPECT_EQ(recordings.recordingInfo("b")->path, path("Library/b.second.vl"));
 
     QFile::remove(path("Library/a.vl"));
@@ -147,7 +147,8 @@ TEST_F(RecordingsManagerTest, PrefersARecordingToItsExportedCopy) {
     recordings.loadRecordings();
     EXPECT_EQ(recordings.recordingInfo("run")->path, recorded);
     EXPECT_TRUE(recordings.deleteRecordings({"run"}));
-    // Who deletes it again, as it seems to be still there, doesn't lose what was exported.
+    // The exported copy isn't listed immediately. Otherwise, the user might think that the recording still
+    // exists, and delete its copy, too.
     EXPECT_FALSE(QTest::qWaitFor([this] { return !listed().isEmpty(); }, 500));
     recordings.loadRecordings();
     ASSERT_THAT(listed(), ElementsAre("run"));
@@ -166,13 +167,13 @@ TEST_F(RecordingsManagerTest, KeepsChangesMadeDuringASlowSearch) {
     std::optional<UnresponsiveDrive> drive;
     const auto beginSearch = [&] {
         drive.emplace(path("Library/slow/one").toStdString());
-        // It has read the outer folder by then.
+        // By then, the search has read the outer folder.
         recordings.loadRecordings(std::chrono::milliseconds(200));
     };
     beginSearch();
     EXPECT_TRUE(recordings.renameRecording("renamed", "new"));
     recordings.addRecording(touch("recorded.vl"), format, false, 0);
-    // It ends while one is being opened.
+    // The search ends while a recording is being opened.
     QTimer::singleShot(0, [&] { drive.reset(); });
     const QObject listener;
     QObject::connect(&recordings, &RecordingsManager::sigRecordingMapChanged, &listener,
@@ -206,7 +207,7 @@ TEST_F(RecordingsManagerTest, UpdatesReviewDirectoriesWhenSettingsChange) {
         settings.Record.FileSinkSettings = {{"None", path("Library")}, {"None", path("Recorded")}};
     });
     EXPECT_THAT(listed(), ElementsAre("mine", "run"));
-    // One folder for two reasons stays until both are gone.
+    // A folder that is listed for two reasons stays until neither of them applies.
     EXPECT_THAT(recordings.reviewDirectories().at(path("Library")).kinds,
                 ElementsAre(RecordingsManager::RecordDirectory, RecordingsManager::UserDirectory));
     change([this](Application::Settings& settings) {
@@ -231,12 +232,12 @@ TEST_F(RecordingsManagerTest, UpdatesReviewDirectoriesWhenSettingsChange) {
               Application::directory(Application::Export));
     EXPECT_EQ(recordings.reviewFilterIndex(), -1);
     EXPECT_THAT(filters, ElementsAre(-1));
-    // Back again, it is another one.
+    // If the directory is added again, it gets a new index.
     change([this](Application::Settings& settings) { settings.Review.RecordDirs.clear(); });
     EXPECT_GT(recordings.reviewDirectoryIndex(path("Library")), mine);
 }
 
-// What is open
+// Opening and closing
 
 TEST_F(RecordingsManagerTest, OpensARecordingWithItsCamerasAndEvents) {
     record("run.vl", {100, 50});
@@ -267,7 +268,7 @@ TEST_F(RecordingsManagerTest, OpensARecordingWithItsCamerasAndEvents) {
 
     ASSERT_TRUE(recordings.openRecording("other"));
     EXPECT_EQ(application->cameraManager()->cameras(true).size(), 1);
-    // Read anew from the file.
+    // Read the recording from its file again.
     recordings.loadRecordings();
     ASSERT_TRUE(recordings.openRecording("run"));
     EXPECT_THAT(recordings.activeRecordingInfo()->events, ElementsAre(Pair(at(100), "Start")));
@@ -281,7 +282,7 @@ TEST_F(RecordingsManagerTest, OpensARecordingWithItsCamerasAndEvents) {
                 ElementsAre("Failed to open recording file.\n\nFile does not exist."));
     EXPECT_THAT(opened, ElementsAre("run", "other", "other", "run", ""));
 
-    // Another computer records on.
+    // Simulate that another computer continues the recording.
     QFile::remove(path("Library/run.vl"));
     record("run.vl", {200, 50});
     ASSERT_TRUE(recordings.openRecording("run"));
@@ -378,7 +379,7 @@ TEST_F(RecordingsManagerTest, NeverBlocksTheMainThreadOnAnUnresponsiveDrive) {
         EXPECT_THAT(listed(), ElementsAre("other", "run", "unwanted"));
         EXPECT_THAT(UnresponsiveDrive::callsOfMainThread(), IsEmpty());
     }
-    // What was given up has happened before the folder was searched.
+    // The canceled changes were completed before the folder was searched.
     EXPECT_TRUE(waitFor([this] { return listed() == QStringList({"renamed", "run"}); }));
     person->aborts = false;
     EXPECT_TRUE(recordings.openRecording("renamed"));
@@ -387,7 +388,7 @@ TEST_F(RecordingsManagerTest, NeverBlocksTheMainThreadOnAnUnresponsiveDrive) {
                 steps("debayer"));
 }
 
-// In memory
+// The recording in memory
 
 TEST_F(RecordingsManagerTest, AsksBeforeDiscardingTheMemoryRecording) {
     record("run.vl", {1});
@@ -403,7 +404,7 @@ TEST_F(RecordingsManagerTest, AsksBeforeDiscardingTheMemoryRecording) {
     person->agrees = false;
     EXPECT_TRUE(recordings.openRecording("run"));
     EXPECT_TRUE(recordings.containsRecording(MEMORY_RECORDING_KEY));
-    // Nor is it when another one is open.
+    // The user is also asked when the program closes, even though another recording is open.
     EXPECT_FALSE(application->operationManager()->canClose(true));
     EXPECT_EQ(person->asked.size(), 2);
     person->agrees = true;
@@ -423,7 +424,7 @@ TEST_F(RecordingsManagerTest, ReleasesTheFramesOfAClosedMemoryRecording) {
     EXPECT_TRUE(watched.expired());
 }
 
-// On the disk
+// Changing files
 
 TEST_F(RecordingsManagerTest, RenamesARecordingWithItsFolder) {
     record("R1/Ostrel Video Library/R1.vl", {10});

@@ -14,7 +14,7 @@ using namespace testing;
 
 namespace {
 
-/// Its drive answers once the first change has come.
+/// A recording whose drive doesn't respond until the test sets `isAwake`.
 struct SleepingRecording : MemoryFileSink {
     SleepingRecording() : MemoryFileSink(nullptr) {}
     bool updateCameraData(const Lumetra::ExportFilter::CameraDataHandle& stream) override {
@@ -47,7 +47,7 @@ TEST(StoredConversions, KeepTheLatestConversionOfEachStream) {
     recording->isAwake = true;
     recording->isAwake.notify_all();
     conversions.areStored().wait();
-    // An earlier one may have been on its way already.
+    // An earlier change may already have been passed to the file.
     if (recording->stored.size() > 2)
         recording->stored.removeFirst();
     EXPECT_EQ(recording->stored, QStringList({"Front c", "Back c"}));

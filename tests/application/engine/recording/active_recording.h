@@ -7,7 +7,7 @@
 
 #include <QCoreApplication>
 
-/// The whole engine with a recording open for review, and the fake format to export it to.
+/// Runs the complete engine with a recording that is open for review and can be exported to the fake format.
 class ActiveRecordingTest : public OperationsTest {
 protected:
     struct Person : TestPerson {
@@ -40,7 +40,7 @@ protected:
             Ostrel::Application::modulePath(Ostrel::Application::FileFilter, "fake_export_filter", false),
             Ostrel::theApplication.get(), Ostrel::Operation::Export);
     }
-    /// Its key is its place, from 1.
+    /// Adds a stream to the recording. The key of its camera is its position, starting at 1.
     Lumetra::ExportFilter::CameraDataHandle addStream(const QString& name, std::uint64_t frames,
                                                       const char* conversionFilter = nullptr) {
         const auto stream = boost::make_shared<Lumetra::ExportFilter::CameraData>();
@@ -66,7 +66,7 @@ protected:
         settings->cameras = cameras;
         return settings;
     }
-    /// The numbers of the frames in an output, in the order in which they were written.
+    /// Returns the numbers of the frames in an output, in the order in which they were written.
     static std::vector<std::uint64_t> exported(int instance) {
         const std::lock_guard lock(fakeExportFilter.mutex);
         std::vector<std::uint64_t> numbers;

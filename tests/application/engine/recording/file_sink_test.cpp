@@ -21,7 +21,7 @@ protected:
             camera.dataType = frame(key, 0)->frame()->getDataType();
         return result;
     }
-    /// The calls with paths that begin below the destination.
+    /// Returns the calls since the last time, with paths relative to the destination.
     std::vector<std::string> takeCalls() const {
         std::vector<std::string> calls = fakeExportFilter.takeCalls();
         const std::string destination = folder.path().toStdString() + '/';
@@ -63,7 +63,7 @@ TEST_F(FileSinkTest, WritesOneFileForEachCamera) {
 
 TEST_F(FileSinkTest, ReusesTheFileNameIfWritingAFrameFails) {
     const auto sink = openSink(true);
-    // As some network folders are called.
+    // Some network folders have names like this one.
     const QString path = sink->start(descriptions("Cam%2F%1%3"), startTime);
     EXPECT_TRUE(sink->writeFrame(frame(3, 7)));
     fakeExportFilter.results["writeFrame"] = 0;
@@ -103,7 +103,7 @@ TEST_F(FileSinkTest, ConvertsACopyOfTheFrame) {
         EXPECT_TRUE(sink->writeFrame(plain));
         const Common::FrameHandle written = fakeExportFilter.frames[0].at(0);
         EXPECT_EQ(written->getBuffer()->getData()[0], converts ? 5 : 4);
-        // Nothing is copied without need.
+        // Frames aren't copied unnecessarily.
         EXPECT_EQ(written == plain->frame(), !converts);
     }
 }
@@ -220,7 +220,7 @@ TEST_F(FileSinkTest, RenamesAllFilesOfARecording) {
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList("a_b"));
     EXPECT_EQ(sink->defaultRecordingName(), name);
 
-    // The other format of the recording has renamed the folder that they share.
+    // Simulate that the recording's other format has renamed their common folder.
     QFile::rename(folder.filePath("a_b"), folder.filePath("z"));
     EXPECT_EQ(filesAfter("z"), "z.fake z_Cam 1.fake z_Cam 2.fake z_Cam 2_2.fake");
 

@@ -8,12 +8,12 @@
 #include <optional>
 #include <vector>
 
-/// A camera whose pictures may need those before them. Its first frame has number 0.
+/// A camera whose frames may depend on earlier ones. Its first frame has the number 0.
 struct KeyFrameCamera {
     const char* name;
-    /// From one key frame to the next; 0: it sends plain pictures.
+    /// Number of frames from one key frame to the next; 0: the camera sends uncompressed images.
     std::uint64_t keyFrames;
-    /// All but the first key frame only begin to renew the picture.
+    /// True if all key frames but the first only start to refresh the picture.
     bool refreshesGradually = false;
 
     Ostrel::CameraFrame::Handle frame(std::uint64_t number, Ostrel::CameraKey key = 3) const {
@@ -51,7 +51,7 @@ struct KeyFrameCamera {
         return numbers;
     }
 
-    /// Those from one number up to, but without, another.
+    /// Returns the numbers from `first` up to, but not including, `end`.
     static std::vector<std::uint64_t> range(std::uint64_t first, std::uint64_t end) {
         std::vector<std::uint64_t> numbers;
         for (; first < end; ++first)
@@ -60,6 +60,6 @@ struct KeyFrameCamera {
     }
 };
 
-/// Key frames 0.5, 5 and 16 s apart at 25 frames a second, and other habits.
+/// Cameras with key frames every 0.5, 5 and 16 seconds at 25 frames per second, and other typical cameras.
 constexpr KeyFrameCamera keyFrameCameras[] = {{"plain", 0},  {"0.5 s", 12},         {"5 s", 125},
                                               {"16 s", 400}, {"gradual", 30, true}, {"single", 1'000'000}};

@@ -30,7 +30,7 @@ protected:
     }
 
     void TearDown() override {
-        // Its format still stores its settings.
+        // Destroy the record before the application, because its format still stores its settings.
         record.reset();
         RecordingTest::TearDown();
     }
@@ -69,7 +69,7 @@ TEST_F(MemoryFileSinkTest, ReadsFramesByTimeAndNumber) {
         EXPECT_FALSE(sink.frameTime(missing, 0, &time));
         EXPECT_FALSE(sink.frameNumberAtTime(missing, time, nullptr, nullptr));
     }
-    // Others share the frame.
+    // The original frame keeps its number, because other code shares it.
     EXPECT_EQ(frames[0]->frame()->getFrameNumber(), 17u);
 }
 
@@ -94,7 +94,7 @@ TEST_F(MemoryFileSinkTest, FindsAllFramesIfTheClockWasSetBack) {
     const auto data = store.cameraData({})->front();
     EXPECT_EQ(data->firstTime.ticks(), 100);
     EXPECT_EQ(data->lastTime.ticks(), 300);
-    // Of two with that time the later one.
+    // If two frames match the time, the later one is found.
     store.add(5, frame(5, 0, 400)->frame());
     store.add(5, frame(5, 0, 250)->frame());
     for (const auto& [time, number] : {std::pair(50, 0), {100, 1}, {199, 1}, {200, 2}, {399, 2}, {500, 3}}) {

@@ -22,7 +22,7 @@ namespace {
 
 class RecordTest : public RecordingTest {
 protected:
-    /// Of both cameras, with its signals counted.
+    /// Starts a recording of both cameras, and counts its signals.
     boost::shared_ptr<Record> start(const boost::shared_ptr<FileSink>& sink) {
         const auto record = boost::make_shared<Record>(cameras, sink, startTime);
         record->attach(3, first);
@@ -40,7 +40,7 @@ protected:
             settings.MemoryLimit = 100;
         });
     }
-    /// Makes the writer wait in its next call of this kind until `release` is called.
+    /// Blocks the recording thread in calls that start with `call`, until `release` is called.
     void blockIn(const std::string& call) {
         fakeExportFilter.onCall = [this, call](const std::string& made) {
             if (made.rfind(call, 0) == 0) {
@@ -107,7 +107,7 @@ TEST_F(RecordTest, DropsFramesIfMemoryIsShortAndTheDriveIsSlow) {
         [&](Application::Status, const QString& text) { messages.push_back(text.toStdString()); });
     blockIn("writeFrame");
     auto record = start();
-    // So many may always wait.
+    // The queue may always hold this many frames, regardless of the memory limit.
     constexpr unsigned size = 1 << 26;
     const int waiting = int(physicalMemory().total / 100 / size) + 1;
     for (int i = 0; i < waiting + 20; ++i)
@@ -118,7 +118,7 @@ TEST_F(RecordTest, DropsFramesIfMemoryIsShortAndTheDriveIsSlow) {
     ASSERT_TRUE(waitFor([&] { return record->queuedFrames() == 0; }));
 
     first->deliver(frame(3, std::uint64_t(waiting)));
-    // Nobody could see it.
+    // This frame can't be decoded, because the one before it was dropped.
     second->deliver(h264Frame(5, 1, false));
     second->deliver(h264Frame(5, 2, true));
     second->deliver(h264Frame(5, 3, false));
@@ -198,7 +198,7 @@ TEST_F(RecordTest, WritesQueuedFramesAfterAStopUnlessAborted) {
         for (std::uint64_t i = 0; i < 5; ++i)
             first->deliver(frame(3, i));
         ASSERT_TRUE(waitUntilBlocked());
-        // The recording goes on by the settings with which it began.
+        // Changed settings don't affect a recording that is already running.
         recordInMemory(forReview);
         record->stop(false);
         EXPECT_EQ(record->framesAtStop(), 5);
@@ -260,7 +260,7 @@ TEST_F(RecordTest, ThrowsIfTheFormatCannotStart) {
     EXPECT_EQ(raisedText([&] { start(); }), "Unable to start recording to fake export filter");
 }
 
-// In memory
+// Recordings in memory
 
 TEST_F(RecordTest, KeepsTheLatestFramesInMemory) {
     recordInMemory(forReview);
@@ -320,7 +320,7 @@ TEST_F(RecordTest, StartsAMemoryRecordingWithADecodableFrame) {
 TEST_F(RecordTest, WritesAMemoryRecordingToDiskWhenStopped) {
     recordInMemory(forReview);
     const auto record = start();
-    // Until the stop the user may choose.
+    // The user can change this setting until the recording stops.
     recordInMemory(toDisk);
     for (std::uint64_t i = 0; i < 5; ++i)
         first->deliver(frame(3, i, std::int64_t(i)));

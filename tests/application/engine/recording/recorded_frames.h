@@ -7,8 +7,8 @@
 #include <atomic>
 #include <functional>
 
-/// Reads a recording whose frames are made when they are asked for: 100 in a second, each filled
-/// with its number.
+/// Reads a recording whose frames are created when they are read. There are 100 frames per second, and each
+/// is filled with its number.
 struct RecordedFrames : Ostrel::FileSink {
     /// 2024-05-01 13:45:12.5
     static constexpr Common::Timestamp firstTime{133590447125000000};
@@ -16,14 +16,14 @@ struct RecordedFrames : Ostrel::FileSink {
 
     RecordedFrames() : FileSink({memoryFormat, "", 0, false, false}, Ostrel::Operation::Review) {}
 
-    /// Runs before a frame is read; what it raises is the answer.
+    /// Called before a frame is read. If it throws an exception, reading the frame throws it, too.
     std::function<void(std::uint64_t number)> onRead;
     std::atomic<int> readFrames = 0;
-    /// From this one on nothing can be read.
+    /// Frames from this number on can't be read.
     std::uint64_t firstMissing = ~std::uint64_t(0);
-    /// From this one on the camera has sent other pixels.
+    /// Frames from this number on have a different format.
     std::uint64_t firstChanged = ~std::uint64_t(0);
-    /// H.264 without any key frame.
+    /// True for H.264 frames. Without `gradualRefreshInterval`, none of them is a key frame.
     bool isH264 = false;
     /// Frames from one H.264 key frame to the next, each of which only starts to refresh the picture; 0:
     /// there are no key frames.

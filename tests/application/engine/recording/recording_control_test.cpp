@@ -28,11 +28,12 @@ protected:
         addCamera(3);
         addCamera(5);
     }
-    /// Until the first camera has delivered so many frames, written or not.
+    /// Starts a recording, and waits until the first camera has delivered `frames` frames, whether they are
+    /// written or not.
     void startRecording(std::size_t frames) {
         displays->show({3});
         operations->startRecording();
-        // Those before the recording don't count, nor one that was under way when it began.
+        // Ignore frames from before the recording, and the one that was being delivered when it started.
         const std::size_t before = displays->displays[3].waitForFrames(0).size();
         displays->displays[3].waitForFrames(before + 1 + frames);
     }
@@ -43,7 +44,7 @@ protected:
         const std::size_t before = recorded(0).size();
         EXPECT_TRUE(waitFor([&] { return recorded(0).size() >= before + count; }));
     }
-    /// From now on each frame takes a time to write.
+    /// Makes writing slow from now on.
     static void writeSlowly() {
         fakeExportFilter.onCall = [](const std::string& call) {
             if (call.rfind("writeFrame", 0) == 0)
@@ -55,7 +56,7 @@ protected:
     bool waitForEnd() {
         return waitFor([this] { return !operations->isRecording(0); });
     }
-    /// Above the folder of its format.
+    /// Returns the folder of a recording, which contains the folders of its formats.
     QString recordingFolder(int i) const { return QFileInfo(recordedFolders.at(i)).path(); }
 };
 
@@ -198,7 +199,7 @@ TEST_F(RecordingControl, StopsAndReportsTheReasonAfterAWriteError) {
         recordings->closeActiveRecording();
         operations->startRecording();
         EXPECT_TRUE(waitForEnd());
-        // The user reads what has happened, not what follows from it.
+        // The user sees the original error, but not the ones that follow from it.
         EXPECT_EQ(application.messages().size(), 1 + isDriveUnavailable);
         EXPECT_THAT(application.messages().back().toStdString(), HasSubstr("Drive is full."));
         EXPECT_EQ(recordedFolders.size(), 1 + isDriveUnavailable);
@@ -222,7 +223,7 @@ TEST_F(RecordingControl, SkipsOnlyTheFormatWhoseConversionFails) {
     QObject::connect(operations, &OperationManager::sigStartOperation,
                      [&] { messagesAtStart = application.messages().size(); });
     operations->startRecording();
-    // The status line forgets what comes before a start.
+    // Errors must be shown after the start of the recording, because it clears the status line.
     EXPECT_THAT(application.messages().mid(messagesAtStart).join('\n').toStdString(),
                 AllOf(HasSubstr("Unable to start recording for format"), HasSubstr("This is on purpose.")));
     recordFrames(50);
@@ -232,7 +233,7 @@ TEST_F(RecordingControl, SkipsOnlyTheFormatWhoseConversionFails) {
 TEST_F(RecordingControl, KeepsAMemoryRecordingUntilTheUserClosesIt) {
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
     startRecording(30);
-    // The settings of the start hold.
+    // Changed settings don't affect a running recording.
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = false; });
 
     person->declines = "close the memory recording";
@@ -318,12 +319,12 @@ TEST_F(RecordingControl, OffersToDeleteTheFilesOfAFailedStart) {
     driver(5).arms = false;
     driver(5).error = u"No link.";
     displays->show({3});
-    // Nobody's pictures wait for the answer.
+    // Live pictures must continue while the question is open.
     person->onQuestion = [this] {
         EXPECT_TRUE(operations->isAcquiring(3));
         EXPECT_THAT(application.messages(), Not(IsEmpty()));
     };
-    // Some formats make their files at once.
+    // Simulate a format that creates its files immediately.
     fakeExportFilter.onCall = [this](const std::string& call) {
         if (call.rfind("createInstances", 0) != 0)
             return;
@@ -335,14 +336,14 @@ TEST_F(RecordingControl, OffersToDeleteTheFilesOfAFailedStart) {
         person->agrees = cleansUp;
         operations->startRecording();
         EXPECT_FALSE(operations->isRecording(0));
-        // The one from the first time.
+        // Only the folder of the first attempt is left.
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
         EXPECT_EQ(application.messages().last(),
                   "Cam 5: Unable to start streaming: No link. "
                   "Recording was aborted because at least one camera could not start acquisition.");
     }
     EXPECT_THAT(recordedFolders, IsEmpty());
-    // Without files there is nothing to ask.
+    // If there are no files, the user isn't asked.
     fakeExportFilter.onCall = nullptr;
     for (const bool isInMemory : {false, true}) {
         person->asked.clear();
@@ -365,7 +366,7 @@ TEST_F(RecordingControl, DeletesTheFilesOfARecordingWithoutFrames) {
 }
 
 TEST_F(RecordingControl, ReportsRecordedCamerasThatSendNoFrames) {
-    // The other one delivers all the time.
+    // The other camera delivers frames all the time.
     FakeCamera& stopping = driver(3);
     stopping.period = std::chrono::microseconds(0);
     for (std::uint32_t i = 0; i < 600; ++i)
@@ -408,7 +409,8 @@ TEST_F(RecordingControl, RestartsAfterTheSetDurationUntilStopped) {
     addCamera(7);
     driver(7).flags = 1;
     operations->startRecording();
-    // On the way to a camera's settings.
+    // Selecting other cameras doesn't affect the recording. Users do that, for example, to open a camera's
+    // settings.
     displays->selected = {3};
     operations->togglePause({7});
     EXPECT_TRUE(waitFor([&] { return recordedFolders.size() == 2; }));
@@ -417,13 +419,13 @@ TEST_F(RecordingControl, RestartsAfterTheSetDurationUntilStopped) {
     const std::size_t paused = recorded(2).size();
     recordFrames(100);
     EXPECT_EQ(recorded(2).size(), paused);
-    // The cameras' drivers would be told that nothing is recorded.
+    // This signal would tell the cameras that nothing is being recorded any more.
     EXPECT_THAT(operationChanges, Not(Contains(OperationChange{Operation::StoppingRecord, 0, false})));
     operations->stop(false);
     EXPECT_TRUE(waitForEnd());
     EXPECT_EQ(QSet<QString>(recordedFolders.begin(), recordedFolders.end()).size(), 3);
     EXPECT_GE(std::ranges::count(driver(7).calls, "sdPrepareRecord"), 3) << "it is to know of each recording";
-    // Two recordings are written at once for a moment.
+    // For a moment, two recordings are written at the same time.
     for (const int camera : {0, 1}) {
         std::vector<std::uint32_t> words = recorded(camera);
         std::ranges::sort(words);
@@ -431,7 +433,8 @@ TEST_F(RecordingControl, RestartsAfterTheSetDurationUntilStopped) {
     }
 }
 
-/// Each start clears the status line, and whoever reads "Recorded" there takes it for a success.
+/// Each start of a recording clears the status line. Without the error, the user would think that the
+/// recording was successful.
 TEST_F(RecordingControl, RepeatsErrorsThatPersistAfterARestart) {
     const QObject line;
     QStringList shown;
@@ -539,7 +542,8 @@ TEST_F(RecordingControl, KeepsFramesOfOtherCamerasIfOneCannotRestart) {
     };
     std::map<CameraKey, Stream> streams;
     for (const CameraKey key : {10, 11}) {
-        // So much at once that the next recording needs another key frame: they send one when they are armed.
+        // These frames are so large that a camera's frames since its last key frame can't be kept. So the
+        // next recording needs another key frame, which the cameras only send when they are armed.
         const std::vector<std::uint8_t> large(9 << 20);
         driver(key).setFormat(
             Common::VideoDataType::create(8, 4096, 4096, 4096, Common::VideoFormat::Monochrome));
@@ -567,7 +571,7 @@ TEST_F(RecordingControl, KeepsFramesOfOtherCamerasIfOneCannotRestart) {
     operations->stop(true);
     EXPECT_TRUE(waitForEnd());
     EXPECT_GE(recorded(0).size() + 10, streams[10].sent);
-    // Their threads end before what they call.
+    // Stop the cameras' threads before removing the functions that they call.
     displays->show({});
     for (const CameraKey key : {10, 11})
         driver(key).compress = nullptr, driver(key).during = nullptr;
@@ -614,7 +618,7 @@ TEST_F(RecordingControl, ResumesRecordingWhenADriveIsReconnected) {
     plugIn();
     EXPECT_TRUE(waitFor([this] { return recordedFolders.size() == 2; }));
 
-    // It goes while it is written to.
+    // The drive is unplugged while frames are written to it.
     std::atomic<bool> isUnplugged = false;
     fakeExportFilter.onCall = [&](const std::string& call) {
         if (isUnplugged && call.rfind("writeFrame", 0) == 0 && call.find("/other/") != std::string::npos)
@@ -626,7 +630,7 @@ TEST_F(RecordingControl, ResumesRecordingWhenADriveIsReconnected) {
     EXPECT_TRUE(waitForEnd());
     isUnplugged = false;
     EXPECT_FALSE(application->isReviewPerspective());
-    // A camera may go meanwhile, with its device.
+    // A camera can be deleted in the meantime, which also closes its device.
     const boost::weak_ptr<Camera> deleted = application->cameraManager()->camera(3);
     application->cameraManager()->deleteCameras({3});
     EXPECT_TRUE(waitFor([&] { return deleted.expired(); }));
@@ -635,7 +639,7 @@ TEST_F(RecordingControl, ResumesRecordingWhenADriveIsReconnected) {
     EXPECT_FALSE(operations->isRecording(3));
     recordFrames(100);
 
-    // Whoever turns to the review has ended it.
+    // Switching to the review ends the automatic restart.
     unplug();
     isUnplugged = true;
     EXPECT_TRUE(waitForEnd());
@@ -647,7 +651,7 @@ TEST_F(RecordingControl, ResumesRecordingWhenADriveIsReconnected) {
     QTest::qWait(1500);
     EXPECT_FALSE(operations->isRecording(0));
 
-    // The other drive doesn't wait for it.
+    // Recording continues on the other drive without waiting for this one.
     operations->startRecording();
     recordFrames(100);
     unplug();
@@ -703,7 +707,7 @@ TEST_F(RecordingControl, DoesNotRecordToTheMountPointOfAMissingDrive) {
     EXPECT_FALSE(operations->isRecording(0));
     EXPECT_THAT(application.messages().last().toStdString(), HasSubstr("isn't there. Connect it, or choose"));
 
-    // Who chooses the folder wants it where it is.
+    // If the user chooses the folder, the drive that it is on now is accepted.
     DestinationCheck::acceptDrive(folder.path());
     operations->startRecording();
     EXPECT_TRUE(operations->isRecording(0));
@@ -751,7 +755,7 @@ TEST_F(RecordingControl, KeepsRecordingToOtherDrivesIfOneIsUnresponsive) {
                              "\" doesn't answer. Check its cable or network, or choose another folder."));
     }
 
-    // It is back, and goes while it is written to.
+    // The drive responds again, but becomes unresponsive while frames are written to it.
     ASSERT_TRUE(waitFor([&] { return DestinationCheck::run(other.path(), formatName).empty(); }));
     std::atomic<bool> isUnresponsive = true;
     fakeExportFilter.onCall = [&isUnresponsive, path = other.path().toStdString()](const std::string& call) {
@@ -774,7 +778,7 @@ TEST_F(RecordingControl, KeepsRecordingToOtherDrivesIfOneIsUnresponsive) {
     operations->startRecording();
     recordFrames(1);
 
-    // It was only slow, and has the copy that is left.
+    // The drive was only slow. Its copy of the deleted recording is the only one left.
     bool isDismissed = false;
     const QObject listener;
     QObject::connect(theApplication.get(), &Application::sigMessagesDismissed, &listener,
@@ -786,7 +790,7 @@ TEST_F(RecordingControl, KeepsRecordingToOtherDrivesIfOneIsUnresponsive) {
 }
 
 TEST_F(RecordingControl, ListsCompleteCopiesInsteadOfIncompleteOnes) {
-    // By name, it would be the first.
+    // Sorted by name, this folder comes first.
     const QString full = folder.filePath("A full drive");
     QDir().mkdir(full);
     changeRecordSettings([&](auto& record) {
@@ -871,7 +875,7 @@ TEST_F(RecordingControl, StoresAnEventInTheRecordingInWhichItWasAdded) {
     recordFrames(10);
     person->entry = "Bang";
     person->whileTyping = [this] {
-        // Another one has no name, and costs the first nothing.
+        // Another event gets no name, and doesn't affect the first one.
         operations->addEvent();
         operations->stop(false);
         QThread::msleep(50);
@@ -890,7 +894,7 @@ TEST_F(RecordingControl, DoesNotWaitForAnEventNameWhenQuitting) {
     changeSettings([](auto& settings) { settings.UseNamedEvents = true; });
     operations->startRecording();
     recordFrames(10);
-    // The dialog stays open: that is called within it.
+    // These functions are called while the dialog is still open.
     person->whileTyping = [this] {
         operations->stopWaitingForEventName();
         operations->stop(true);

@@ -20,7 +20,7 @@
 #include <functional>
 #include <set>
 
-/// A camera as a recording knows it.
+/// A fake camera for recordings.
 struct FakeRecordedCamera : Ostrel::RecordedCamera {
     explicit FakeRecordedCamera(const QString& name) { data.name = name; }
 
@@ -32,7 +32,7 @@ struct FakeRecordedCamera : Ostrel::RecordedCamera {
     Lumetra::ExportFilter::CameraData data;
 };
 
-/// Delivers what the test gives it.
+/// Delivers the frames that the test passes to it.
 struct FakeFrameSource : Ostrel::FrameSource {
     void addFrameListener(Ostrel::NotifyCameraFrame* receiver) override { receivers.insert(receiver); }
     void removeFrameListener(Ostrel::NotifyCameraFrame* receiver) override { receivers.erase(receiver); }
@@ -44,7 +44,7 @@ struct FakeFrameSource : Ostrel::FrameSource {
     std::set<Ostrel::NotifyCameraFrame*> receivers;
 };
 
-/// Recordings with the fake format, of two cameras with the keys 3 and 5.
+/// For recordings of two cameras, with the keys 3 and 5, in the fake format.
 class RecordingTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -69,7 +69,7 @@ protected:
         change(settings);
         Ostrel::theApplication->setRecordSettings(settings);
     }
-    /// Of so many bytes.
+    /// Returns a frame of `size` bytes.
     static Ostrel::CameraFrame::Handle frame(Ostrel::CameraKey camera, std::uint64_t number,
                                              std::int64_t time = 0, unsigned size = 8) {
         return boost::make_shared<Ostrel::CameraFrame>(
@@ -84,7 +84,7 @@ protected:
         Ostrel::theApplication->status(&text);
         return text;
     }
-    /// The numbers of a camera's frames, in the order in which they were written.
+    /// Returns the numbers of a camera's frames, in the order in which they were written.
     static std::vector<std::uint64_t> writtenNumbers(int instance) {
         std::lock_guard lock(fakeExportFilter.mutex);
         std::vector<std::uint64_t> numbers;

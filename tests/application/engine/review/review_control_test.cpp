@@ -27,7 +27,7 @@ protected:
         ReviewTimeLine::install(nullptr);
     }
     static Common::Timestamp at(std::uint64_t frame) { return RecordedFrames::timeOf(frame); }
-    /// The numbers of the frames that a window has shown, once there are so many.
+    /// Waits until a window has shown at least `count` frames, and returns the numbers of all its frames.
     std::vector<int> shown(CameraKey camera, std::size_t count) {
         std::vector<int> numbers;
         for (const std::uint32_t word : displays->displays[camera].waitForFrames(count))
@@ -55,7 +55,7 @@ TEST_F(ReviewControlTest, PlaysCamerasInTheirWindowsEvenIfOneCannotStart) {
     EXPECT_FALSE(operations->isReviewing(3));
     EXPECT_THAT(shown(1, 2), Contains(1));
     EXPECT_THAT(shown(2, 0), IsEmpty());
-    // A window that opens meanwhile.
+    // Open another window during the review.
     operations->addFrameListener(2, static_cast<CameraDisplay*>(&displays->displays[2]));
     displays->visible = {1, 2};
     shown(2, 1);

@@ -28,13 +28,13 @@ int millisecondsOf(Common::Timestamp time) {
     return int((time - begin) / (Common::Timestamp::ticksPerSecond / 1000));
 }
 
-/// A recording whose streams have frames at the given milliseconds.
+/// A recording whose streams have frames at the given times in milliseconds.
 struct TimedFrames : FileSink {
     explicit TimedFrames(std::vector<std::vector<int>> frameTimes)
         : FileSink({memoryFormat, "", 0, false, false}, Operation::Review), times(std::move(frameTimes)) {}
 
     const std::vector<std::vector<int>> times;
-    /// Of the first stream, can't be read.
+    /// Number of a frame in the first stream that can't be read.
     std::atomic<std::uint64_t> brokenFrame = ~std::uint64_t(0);
 
     bool frameNumberAtTime(int stream, Common::Timestamp time, std::uint64_t* number,
@@ -65,10 +65,10 @@ struct Shown {
     std::chrono::steady_clock::time_point when;
 };
 
-/// What all windows have shown, in that order.
+/// All frames that the windows have shown, in that order.
 class Screen {
 public:
-    /// Its windows take nothing.
+    /// True if the windows reject all frames.
     std::atomic<bool> isDark = false;
 
     void add(const Shown& frame) {
@@ -95,10 +95,10 @@ private:
 struct Window : NotifyCameraFrame {
     explicit Window(Screen& itsScreen) : screen(itsScreen) {}
     Screen& screen;
-    /// So many offers are refused before a frame is taken.
+    /// Number of offers that the window rejects before it takes a frame.
     std::atomic<int> rejections = 0;
     std::atomic<int> offers = 0;
-    /// For each frame.
+    /// How long the window takes to process each frame.
     std::atomic<std::chrono::milliseconds> effort{};
 
     bool notifyFrame(CameraFrame::Handle frame) override {
@@ -127,8 +127,8 @@ std::vector<int> every(int distance, int from, int to) {
     return times;
 }
 
-/// A recording under review, with a window for each stream. Camera 1 is stream 0. As the operation
-/// manager does, it lets go of a camera that has finished.
+/// Reviews a recording, with a window for each stream. Camera 1 is stream 0. Like the `ReviewControl`,
+/// destroys the `Review` of a camera when it has finished.
 class TestReview {
 public:
     TestReview(const std::vector<std::vector<int>>& times, int start, int stop, int current)
@@ -141,7 +141,7 @@ public:
             stream->stream = int(i);
             stream->name = QString("Camera %1").arg(i + 1);
             stream->frameCount = times[i].size();
-            // Of the whole recording, as the native format tells it.
+            // The start of the whole recording, as in the native format.
             stream->firstTime = at(start);
             const CameraKey key = cameras.addReviewCamera(stream, reader);
             windows.emplace(key, screen);
@@ -156,7 +156,7 @@ public:
     void watch(CameraKey camera) { playbacks.at(camera)->addFrameListener(&windows.at(camera)); }
     void hide(CameraKey camera) { playbacks.at(camera)->removeFrameListener(&windows.at(camera)); }
     void watchAll() {
-        // Else the first one may be done before the last one begins.
+        // Block all windows for a moment. Otherwise, the first stream could end before the last one starts.
         screen.isDark = true;
         for (const auto& [key, playback] : playbacks)
             watch(key);
@@ -190,14 +190,14 @@ protected:
 
 } // namespace
 
-// All frames, in turns
+// Showing all frames in order
 
 TEST_F(ReviewTest, ShowsFramesOfAllCamerasInOrderOfTime) {
     TestReview review({every(100, 0, 2000), every(100, 50, 2050)}, 0, 2050, 0);
     int reviewTime = 0;
     QObject::connect(review.clock.get(), &ReviewManager::sigReviewTimeChanged,
                      [&](Common::Timestamp time) { reviewTime = millisecondsOf(time); });
-    // A slow window holds up the other camera too.
+    // A slow window also delays the other camera.
     review.windows.at(2).rejections = 20;
     review.watchAll();
     ASSERT_TRUE(review.waitForEnd());
@@ -205,14 +205,14 @@ TEST_F(ReviewTest, ShowsFramesOfAllCamerasInOrderOfTime) {
     for (const Shown& frame : review.screen.frames())
         times.push_back(frame.milliseconds);
     ASSERT_EQ(times.size(), 42);
-    // Who has the first frame is open.
+    // The order of the first two frames isn't defined.
     std::sort(times.begin(), times.begin() + 2);
     EXPECT_EQ(times, every(50, 0, 2050));
     EXPECT_EQ(reviewTime, 2050);
 }
 
 TEST_F(ReviewTest, DoesNotLetACameraRunAheadOfTheOthers) {
-    // One picture a second, and one with a gap of four seconds.
+    // The second stream has one frame per second, and the third one has a gap of four seconds.
     const std::vector<int> steady = every(20, 0, 6000), slow = every(1000, 0, 6000);
     std::vector<int> broken = every(20, 10, 1000);
     for (const int time : every(20, 5010, 6000))
@@ -229,7 +229,7 @@ TEST_F(ReviewTest, DoesNotLetACameraRunAheadOfTheOthers) {
         std::map<CameraKey, int> shown;
         for (const Shown& frame : review.screen.frames()) {
             shown[frame.camera] = frame.milliseconds;
-            // Each change comes a moment before or after that of the steady one.
+            // A frame may be shown slightly before or after the corresponding frame of the steady stream.
             const int now = shown[1], tolerance = mode == Settings::RealTime ? 200 : 20;
             EXPECT_LE(frame.milliseconds, now + tolerance) << frame.camera;
         }
@@ -248,7 +248,7 @@ TEST_F(ReviewTest, DelaysCamerasThatStartedRecordingLater) {
         for (const Shown& frame : review.screen.frames()) {
             if (frame.camera == 1)
                 now = frame.milliseconds;
-            // Its first picture is there from the beginning.
+            // The first frame of this camera is shown from the beginning.
             EXPECT_TRUE(frame.milliseconds == 500 || frame.milliseconds <= now + 200) << frame.milliseconds;
         }
     }
@@ -270,10 +270,10 @@ TEST_F(ReviewTest, PlaysFromTheCurrentTimeToTheEndOfTheRange) {
         int start, stop, current, first, last;
     } const cases[] = {
         {0, 500, 0, 0, 500},
-        // A frame at the very end belongs to it, the next one doesn't.
+        // A frame exactly at the end belongs to the range, but the next one doesn't.
         {100, 300, 200, 200, 300},
         {120, 290, 120, 200, 200},
-        // Behind the stream's end: its last frame.
+        // After the end of the stream, its last frame is shown.
         {0, 900, 800, 500, 500},
     };
     for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
@@ -287,7 +287,7 @@ TEST_F(ReviewTest, PlaysFromTheCurrentTimeToTheEndOfTheRange) {
             ASSERT_FALSE(shown.empty());
             EXPECT_EQ(shown.front(), first);
             EXPECT_EQ(shown.back(), last);
-            // No frame twice.
+            // No frame is shown twice.
             EXPECT_TRUE(std::ranges::is_sorted(shown, std::less_equal<>())) << PrintToString(shown);
         }
     }
@@ -314,7 +314,7 @@ TEST_F(ReviewTest, MovesAllCamerasWithTheTimeLine) {
     ASSERT_TRUE(review.waitForEnd());
     for (const CameraKey camera : {1, 2}) {
         const std::vector<int> shown = review.screen.framesOf(camera);
-        // The one that the recording has at that time, and all after it.
+        // The frame that the recording has at this time, and all frames after it.
         const std::vector<int> expected = every(100, 99'200, 100'000);
         ASSERT_GT(shown.size(), expected.size());
         EXPECT_EQ(std::vector(shown.end() - std::ptrdiff_t(expected.size()), shown.end()), expected);
@@ -322,7 +322,7 @@ TEST_F(ReviewTest, MovesAllCamerasWithTheTimeLine) {
     }
 }
 
-// Loop
+// Repeating in a loop
 
 TEST_F(ReviewTest, RestartsAllVisibleCamerasTogetherInALoop) {
     for (const unsigned mode : {Settings::DisplayAllFrames, Settings::RealTime}) {
@@ -333,7 +333,7 @@ TEST_F(ReviewTest, RestartsAllVisibleCamerasTogetherInALoop) {
         });
         TestReview review({every(20, 0, 200), every(20, 0, 100), every(20, 0, 10'000)}, 0, 10'000, 0);
         review.watchAll();
-        // The third one holds up the others, which have ended, until it is hidden.
+        // The first two streams have ended, but they wait for the third one until it is hidden.
         ASSERT_TRUE(review.waitForFrames(3, 15));
         EXPECT_EQ(std::ranges::count(review.screen.framesOf(1), 0), 1);
         review.hide(3);
@@ -342,14 +342,14 @@ TEST_F(ReviewTest, RestartsAllVisibleCamerasTogetherInALoop) {
         };
         ASSERT_TRUE(waitFor([&] { return rounds(1) > 3 && rounds(2) > 3; }));
         EXPECT_LE(std::abs(rounds(1) - rounds(2)), 1);
-        // One that waits for the others is hidden, and comes back.
+        // Hide a camera that is waiting for the others, and show it again.
         review.hide(2);
         const auto before = rounds(1);
         ASSERT_TRUE(waitFor([&] { return rounds(1) > before + 2; }));
         review.watch(2);
         const auto ofTheOther = rounds(2);
         ASSERT_TRUE(waitFor([&] { return rounds(2) > ofTheOther + 2; }));
-        // Switched off, it ends.
+        // If the loop is switched off, the review ends.
         change([](Settings& settings) { settings.Continuous = false; });
         review.playbacks.erase(3);
         EXPECT_TRUE(review.waitForEnd());
@@ -365,7 +365,7 @@ TEST_F(ReviewTest, SkipsFramesToKeepTheSpeedInRealTimeMode) {
         settings.SpeedFactor = 400;
     });
     TestReview review({every(1, 0, 2000), every(100, 0, 2000)}, 0, 2000, 0);
-    // Each frame takes longer than it is shown.
+    // Processing a frame takes longer than the time until the next one.
     review.windows.at(1).effort = std::chrono::milliseconds(1);
     QElapsedTimer elapsed;
     elapsed.start();
@@ -379,7 +379,7 @@ TEST_F(ReviewTest, SkipsFramesToKeepTheSpeedInRealTimeMode) {
 
 TEST_F(ReviewTest, ShowsTheLastFrameOfTheRangeInRealTimeMode) {
     change([](Settings& settings) { settings.Mode = Settings::RealTime; });
-    // At its stop each one is still busy with an earlier frame.
+    // When the end of the range is reached, the window is still processing an earlier frame.
     TestReview review({every(10, 0, 1000)}, 0, 205, 0);
     review.windows.at(1).effort = std::chrono::milliseconds(45);
     review.watchAll();
@@ -388,7 +388,7 @@ TEST_F(ReviewTest, ShowsTheLastFrameOfTheRangeInRealTimeMode) {
 }
 
 TEST_F(ReviewTest, PlaysAllFramesIfTheClockWasSetBack) {
-    // Early, late, by more than the recording's length and by less.
+    // The clock is set back early or late, and by more or less than the length of the recording.
     for (const auto& [changeAt, by] : {std::pair(300, 1000), {500, 1000}, {300, 200}, {600, 250}}) {
         std::vector<int> times = every(20, 0, changeAt);
         for (const int time : every(20, changeAt - by, 800 - by))
@@ -404,7 +404,7 @@ TEST_F(ReviewTest, PlaysAllFramesIfTheClockWasSetBack) {
             ASSERT_TRUE(review.waitForEnd());
             if (mode == Settings::RealTime) {
                 EXPECT_GE(elapsed.elapsed(), 700);
-                // A busy machine may skip some.
+                // If the computer is busy, some frames may be skipped.
                 EXPECT_GT(review.screen.framesOf(1).size(), times.size() / 2);
             } else {
                 EXPECT_EQ(review.screen.framesOf(1), times);
@@ -420,7 +420,7 @@ TEST_F(ReviewTest, ShortensGapsInWhichNoCameraHasFrames) {
         settings.Mode = Settings::RealTime;
         settings.TimeToDelay = 1;
     });
-    // The first one pauses while the second one goes on; then both do.
+    // First, only the first stream has a gap while the second one continues. Then both have one.
     std::vector<int> steady = every(100, 0, 1500);
     steady.insert(steady.end(), {600'000, 600'100, 600'200});
     TestReview review({{0, 100, 600'000, 600'100, 600'200}, steady}, 0, 600'200, 0);
@@ -434,7 +434,7 @@ TEST_F(ReviewTest, ShortensGapsInWhichNoCameraHasFrames) {
     EXPECT_EQ(review.screen.framesOf(2).back(), 600'200);
 }
 
-// Windows that come and go
+// Opening and closing windows
 
 TEST_F(ReviewTest, AllowsWindowsToOpenAndCloseDuringPlayback) {
     change([](Settings& settings) { settings.Continuous = true; });
@@ -451,6 +451,6 @@ TEST_F(ReviewTest, AllowsWindowsToOpenAndCloseDuringPlayback) {
     review.watchAll();
     const std::size_t shown = review.screen.framesOf(1).size();
     EXPECT_TRUE(review.waitForFrames(1, shown + 100));
-    // They end in the midst of their work.
+    // Destroy the streams' reviews while they are playing.
     review.playbacks.clear();
 }
