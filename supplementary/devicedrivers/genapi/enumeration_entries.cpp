@@ -9,7 +9,8 @@ EnumerationEntries listEntries(const IEnumeration& enumeration, const QVector<st
         const EAccessMode mode = child->GetAccessMode();
         if (!entry || mode == NI || mode == NA)
             continue;
-        // Also where all are supported: whoever gets the entries may count on their values.
+        // Read the value even if all entries are supported. This throws if the value is invalid, so callers
+        // can rely on the values of the returned entries.
         const std::int64_t value = entry->GetValue();
         QString text = QString::fromStdString(child->GetDisplayName());
         if (!supported.isEmpty() && !supported.contains(value))

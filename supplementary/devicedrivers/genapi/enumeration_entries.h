@@ -10,11 +10,11 @@
 
 namespace GenApi {
 
-/// Text to show, symbolic name.
+/// Pairs of the text to show and the symbolic name of an entry.
 using EnumerationEntries = QVector<QPair<QString, QString>>;
 
-/// The available ones. Where supported values are given, the others' texts say so. Raises what the
-/// camera does.
+/// Returns the entries that are available now. If `supported` isn't empty, the texts of all entries with
+/// other values say that they aren't supported. Propagates exceptions from the camera.
 EnumerationEntries listEntries(const IEnumeration& enumeration, const QVector<std::int64_t>& supported);
 
 } // namespace GenApi

@@ -11,7 +11,7 @@ class GenericException : public std::exception {
 public:
     explicit GenericException(std::string description) : m_description(std::move(description)) {}
 
-    /// UTF-8
+    /// Encoded in UTF-8.
     const char* what() const noexcept override { return m_description.c_str(); }
     const char* GetDescription() const noexcept { return what(); }
 
@@ -23,11 +23,11 @@ private:
 class AccessException : public GenericException {
     using GenericException::GenericException;
 };
-/// The value isn't one that the feature takes: the text names both it and the limit.
+/// The feature doesn't accept the value. In most cases, the text contains both the value and the limit.
 class OutOfRangeException : public GenericException {
     using GenericException::GenericException;
 };
-/// The camera's description makes no sense.
+/// The camera's description is invalid.
 class LogicalErrorException : public GenericException {
     using GenericException::GenericException;
 };

@@ -19,19 +19,20 @@ namespace GenApi {
 /// Thread-safe. A single lock protects the whole map, so any thread may use any node.
 class NodeMap {
 public:
-    /// An XML file, or a ZIP file with one. Asks nothing of the camera. Raises
-    /// `LogicalErrorException` for a file that can't be used.
+    /// Loads an XML file, or a ZIP file that contains one. Doesn't access the camera. Throws
+    /// `LogicalErrorException` if the file can't be used.
     explicit NodeMap(const QByteArray& description);
     ~NodeMap();
 
-    /// The port "Device". Until there is one, no node is available that lies in the camera.
+    /// Connects the port "Device", which accesses the camera's memory. Until then, nodes whose values are
+    /// stored in the camera aren't available.
     void connectPort(std::shared_ptr<Port> port);
 
-    /// Null: there is none.
+    /// Returns null if there is no node called `name`.
     INode* GetNode(const std::string& name) const;
     void InvalidateNodes();
-    /// A message that the camera has sent by itself: what it brings stands in the nodes behind the
-    /// port of that event, at addresses within the message.
+    /// Stores the message of an event that the camera has sent. The nodes that belong to this event's port
+    /// read their values from the message. Their addresses are offsets in it.
     void deliverEvent(std::uint64_t eventId, const QByteArray& message);
 
 private:

@@ -5,12 +5,12 @@
 #include <string>
 #include <vector>
 
-/// The features of a camera. Every node belongs to its `NodeMap` and lives as long as that does.
-/// What reads from the camera, or writes to it, raises the exceptions of exceptions.h; texts,
-/// children, types and visibility come from the description alone. Texts are UTF-8.
+/// Interfaces for the features of a camera. Each node belongs to its `NodeMap` and exists as long as the map
+/// does. Functions that access the camera throw the exceptions in exceptions.h. Texts, children, types and
+/// the visibility come only from the description. All strings are encoded in UTF-8.
 namespace GenApi {
 
-/// Not implemented, not available, write only, read only, read and write.
+/// Not implemented, not available, write-only, read-only, read and write.
 enum EAccessMode { NI, NA, WO, RO, RW };
 enum EVisibility { Beginner, Expert, Guru, Invisible };
 enum ERepresentation { Linear, Logarithmic, Boolean, PureNumber, HexNumber, IPV4Address, MACAddress };
@@ -34,18 +34,18 @@ public:
     virtual ~INode() = default;
 
     virtual std::string GetName() const = 0;
-    /// The name where the description gives none.
+    /// Returns the name to show to the user. If the description doesn't have one, this is the feature's name.
     virtual std::string GetDisplayName() const = 0;
     virtual std::string GetToolTip() const = 0;
     virtual std::string GetDescription() const = 0;
     virtual EVisibility GetVisibility() const = 0;
     virtual EInterfaceType GetPrincipalInterfaceType() const = 0;
-    /// A category's features, an enumeration's entries.
+    /// Returns the features of a category, or the entries of an enumeration.
     virtual std::vector<INode*> GetChildren() const = 0;
 
-    /// May ask the camera, for what locks or hides the feature.
+    /// May read from the camera, because other features can lock this one or make it unavailable.
     virtual EAccessMode GetAccessMode() const = 0;
-    /// What is known of its value is forgotten.
+    /// Discards the cached values that this node's value depends on, so that they are read again.
     virtual void InvalidateNode() = 0;
 };
 
@@ -114,13 +114,14 @@ protected:
 
 class IEnumeration {
 public:
-    /// Of all entries; those that aren't available now say so by their access mode.
+    /// Returns all entries, even if they aren't available now. The access mode of an entry shows whether it
+    /// is.
     virtual std::vector<INode*> GetEntries() const = 0;
-    /// Of the available ones.
+    /// Returns the symbolic names of the entries that are available now.
     virtual std::vector<std::string> GetSymbolics() const = 0;
     virtual std::int64_t GetIntValue(bool verify = false, bool ignoreCache = false) const = 0;
     virtual void SetIntValue(std::int64_t value, bool verify = true) = 0;
-    // Null: there is none.
+    // Both functions return null if there is no such entry.
     virtual IEnumEntry* GetEntry(std::int64_t value) const = 0;
     virtual IEnumEntry* GetEntryByName(const std::string& symbolic) const = 0;
 
@@ -139,7 +140,8 @@ protected:
     ~IRegister() = default;
 };
 
-/// A node by what it can do: null when there is no such node, or it can't do that.
+/// A pointer to a node that provides a certain interface. It is null if there is no such node, or if the node
+/// doesn't have that interface.
 template <typename Interface>
 class CPointer {
 public:
@@ -148,7 +150,7 @@ public:
 
     explicit operator bool() const { return m_interface; }
     Interface* operator->() const { return m_interface; }
-    /// Null exactly when the pointer is.
+    /// Returns the node itself, or null if this pointer is null.
     INode* node() const { return m_interface ? m_node : nullptr; }
 
 private:

@@ -13,10 +13,12 @@ class Port {
 public:
     virtual ~Port() = default;
 
-    /// Whole or not at all: raises `NoResponseException` or `RequestRejectedException`.
+    /// Reads all `length` bytes, or throws `NoResponseException` or `RequestRejectedException`.
     virtual void read(void* bytes, std::uint64_t address, std::size_t length) = 0;
+    /// Writes all `length` bytes, or throws the same exceptions as `read`.
     virtual void write(const void* bytes, std::uint64_t address, std::size_t length) = 0;
-    /// Numbers of 4 bytes are big-endian here, whatever the camera's own are.
+    /// Returns true if registers of 4 bytes are always transferred in big-endian order, even if the camera's
+    /// description says otherwise.
     virtual bool isBigEndian() const { return false; }
 };
 

@@ -4,8 +4,8 @@
 
 namespace Common {
 
-/// Begins at a memory page, so that cameras' data can be received straight into it. Its storage is
-/// recycled: it is neither fresh nor cleared.
+/// A buffer that begins at the start of a memory page, so that data can be received from a camera directly
+/// into it. Its memory is reused from other buffers and isn't cleared.
 class BufferAligned : public Buffer {
 public:
     explicit BufferAligned(std::uint32_t size) : Buffer(size) {}

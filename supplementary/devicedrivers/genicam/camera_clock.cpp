@@ -28,12 +28,12 @@ CameraClock::CameraClock(const GenicamCamera& camera) : CameraClock() {
             compare(std::uint64_t(camera.getIntegerValue(latched)), now);
         }
     } catch (const std::exception&) {
-        // The first frame tells it.
+        // Ignore the error. The clocks are compared when the first frame arrives.
     }
 }
 
 double CameraClock::ticksPerSecondOf(const GenicamCamera& camera) {
-    // Cameras that don't say it count nanoseconds.
+    // Cameras without this feature count nanoseconds.
     constexpr double nanoseconds = 1e9;
     const GenApi::CIntegerPtr frequency = camera.nodeMap()->GetNode("GevTimestampTickFrequency");
     const std::int64_t ticks = frequency ? frequency->GetValue() : 0;
@@ -42,14 +42,15 @@ double CameraClock::ticksPerSecondOf(const GenicamCamera& camera) {
 
 Timestamp CameraClock::computersStart() {
     const auto compared = [] {
-        // The others are corrected along with the computer's time. This one rests while the computer sleeps:
-        // then it looks as if the camera's clock had been set.
+        // Use CLOCK_MONOTONIC_RAW, because the other clocks are corrected along with the computer's time. It
+        // stops while the computer sleeps. Afterwards, it looks as if the camera's clock had been set.
         timespec uptime{};
         clock_gettime(CLOCK_MONOTONIC_RAW, &uptime);
         constexpr std::int64_t nanosecondsPerTick = 1'000'000'000 / second;
         return Timestamp::now() - (uptime.tv_sec * second + uptime.tv_nsec / nanosecondsPerTick);
     };
-    // Between its two clocks the thread may have to wait.
+    // The thread may be interrupted between reading the two clocks, which makes the result too late. So use
+    // the earlier one of two results.
     return std::min(compared(), compared());
 }
 
@@ -68,7 +69,8 @@ void CameraClock::compare(std::uint64_t cameraTicks, Timestamp hostTime, Timesta
 Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Timestamp computersStart) {
     if (cameraTicks == 0)
         return arrival;
-    // Frames arrive one after the other: the clock was set forward while this one waited for its turn.
+    // Frames arrive in order, so this one can't have arrived before the latest one. The computer's clock must
+    // have been set forward while this frame was waiting to be processed.
     if (arrival - computersStart < m_latest.uptime)
         computersStart = m_computersStart;
     const Moment arrived{cameraTicks, uptimeOf(arrival, computersStart)};
@@ -82,14 +84,15 @@ Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Time
         restart(arrived);
     else
         followDrift(arrived.uptime - taken(), arrived.uptime);
-    // No frame is taken after it has arrived. In the first minute the usual delay isn't known yet.
+    // If a frame seems to have been taken after it arrived, correct the base. This isn't possible in the
+    // first minute, when the usual delay isn't known yet.
     if (const Uptime early = taken() - arrived.uptime; m_usualDelay && !m_isUnsettled && early > 0) {
         m_base->uptime -= early;
         m_usualDelay = m_minDelay = 0;
     }
     m_latest = arrived;
     Timestamp time = m_countsRight.value_or(true) ? m_computersStart + taken() : arrival;
-    // What is more was set by somebody.
+    // If the time goes back further than this, a clock was set.
     constexpr std::int64_t maxCorrection = second;
     if (time <= m_last && m_last - time < maxCorrection)
         time = m_last + 1;
@@ -97,7 +100,7 @@ Timestamp CameraClock::timeOf(std::uint64_t cameraTicks, Timestamp arrival, Time
 }
 
 CameraClock::Uptime CameraClock::uptimeOf(Timestamp time, Timestamp computersStart) {
-    // Two clocks are never read at quite the same moment.
+    // Ignore smaller differences, because two clocks are never read at exactly the same moment.
     constexpr std::int64_t sameStart = millisecond / 10;
     if (std::abs(computersStart - m_computersStart) > sameStart)
         m_computersStart = computersStart;
@@ -117,7 +120,7 @@ void CameraClock::checkRate(const Moment& arrival) {
     if (m_countsRight == true || passed < longEnough)
         return;
     const Uptime counted = between(m_countedFrom->cameraTicks, arrival.cameraTicks);
-    // Should its clock have been set meanwhile, the next seconds tell.
+    // If the camera's clock was set during the measurement, the next measurement corrects the result.
     m_countsRight = std::abs(counted - passed) <= passed / tolerance;
     m_countedFrom = arrival;
 }
@@ -130,11 +133,12 @@ void CameraClock::restart(const Moment& arrival) {
     m_isUnsettled = true;
 }
 
-/// Frames are late for many reasons, but the quickest ones always take the same time.
+/// Corrects the drift between the clocks. Frames can be late for many reasons, but the shortest delay is
+/// always the same. So a small change of it shows the drift.
 void CameraClock::followDrift(Uptime delay, Uptime arrival) {
     const bool isAfterPause = arrival - m_latest.uptime >= minute;
     if (isAfterPause) {
-        // Delays from before say nothing of the clock now.
+        // Delays from before the pause say nothing about the clocks now.
         m_usualDelay = m_usualDelay.value_or(m_minDelay.value_or(0));
         m_minDelay.reset();
         m_isUnsettled = true;
@@ -161,7 +165,8 @@ void CameraClock::correct(Uptime arrival) {
         if (!m_isUnsettled)
             m_drift = double(change) / passed;
     } else {
-        // The exposure is another one, and the clocks go on as before.
+        // This is too much for a drift, so the exposure time must have changed. Assume that the clocks drift
+        // as before.
         change = Uptime(passed * m_drift);
         m_usualDelay = *m_minDelay - change;
     }

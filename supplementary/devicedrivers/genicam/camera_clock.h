@@ -14,24 +14,27 @@ class GenicamCamera;
 class CameraClock {
 public:
     explicit CameraClock(double ticksPerSecond = 1e9) : m_ticksPerSecond(ticksPerSecond) {}
-    /// Asks the camera for its time, where it tells that, and how fast it counts.
+    /// Reads from the camera how fast its clock counts and, if the camera supports this, its current time.
     explicit CameraClock(const GenicamCamera& camera);
     static double ticksPerSecondOf(const GenicamCamera& camera);
 
-    /// The moment at which the computer was started, by its clock: another one once that is set or corrected,
-    /// or the computer has slept.
+    /// Returns the time at which the computer was started, according to its clock. The result changes when
+    /// that clock is set or corrected, and after the computer has slept.
     static Common::Timestamp computersStart();
 
-    /// Before the frames: both clocks at the same moment.
+    /// Starts over with the times that both clocks show at the same moment. Call this before the first frame.
+    /// `cameraTicks` is 0 if the camera's time is unknown.
     void compare(std::uint64_t cameraTicks, Common::Timestamp hostTime,
                  Common::Timestamp computersStart = CameraClock::computersStart());
-    /// `arrival` is the frame's when the camera gives no time, or doesn't count as it says. No frame is dated
-    /// before the one that came before it, but after a clock was set.
+    /// Returns the time of a frame. This is `arrival` if the camera doesn't provide a timestamp, or if its
+    /// clock doesn't count as fast as the camera says. Each frame is later than the previous one, unless a
+    /// clock has been set back.
     Common::Timestamp timeOf(std::uint64_t cameraTicks, Common::Timestamp arrival,
                              Common::Timestamp computersStart = CameraClock::computersStart());
 
 private:
-    /// Goes on whatever is set: ticks of a `Timestamp` since the computer's start.
+    /// Time since the computer was started, in ticks of a `Timestamp`. Setting the computer's clock doesn't
+    /// change it.
     using Uptime = std::int64_t;
     struct Moment {
         std::uint64_t cameraTicks;
@@ -50,21 +53,23 @@ private:
     Common::Timestamp m_last;
 
     std::optional<Moment> m_base;
-    /// When the latest frame arrived, or the clocks were compared.
+    /// The arrival of the latest frame. Before the first frame, the moment at which the clocks were compared.
     Moment m_latest{};
 
-    /// Whether the camera counts as it says, once that was seen over some time, which begins here.
+    /// True if the camera's clock counts as fast as the camera says. Empty until this has been measured.
     std::optional<bool> m_countsRight;
+    /// The beginning of this measurement.
     std::optional<Moment> m_countedFrom;
 
-    // Between a frame's time and its arrival
+    // The delay between a frame's time and its arrival
 
     std::optional<Uptime> m_usualDelay;
-    /// In the present minute.
+    /// The shortest delay in the current minute.
     std::optional<Uptime> m_minDelay;
     Uptime m_minuteBegin = 0, m_lastCorrection = 0;
-    /// In the first minute after a pause, or after a clock was set.
+    /// True in the first minute after a pause, or after a clock was set.
     bool m_isUnsettled = false;
-    /// How much faster the computer's clock has lately gone than the camera's.
+    /// How much faster the computer's clock has recently been than the camera's, as a fraction of the elapsed
+    /// time.
     double m_drift = 0;
 };

@@ -21,7 +21,7 @@ using GenICam_3_1::LogicalErrorException;
 
 namespace {
 
-/// Of a file as the camera keeps it; the largest known ones have some 2 MiB.
+/// Maximum size of the file in the camera, in bytes. The largest known files have about 2 MiB.
 constexpr std::uint64_t maxFileSize = 64 << 20;
 
 constexpr char noDescription[] =
@@ -63,7 +63,7 @@ QByteArray contentOf(const QString& path) {
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-/// The camera works without the copy.
+/// Stores a copy of the description. Errors are only logged, because the camera works without the copy.
 void store(const QString& path, const QByteArray& description, CameraServices& services) {
     const std::string reason = Common::File::replaceContent(path.toStdString(), description.constData(),
                                                             std::uint64_t(description.size()));
@@ -71,7 +71,8 @@ void store(const QString& path, const QByteArray& description, CameraServices& s
         services.logVerbose("VRQ: " + path + ": " + QString::fromStdString(reason));
 }
 
-/// What a slow camera has sent when its time is over waits beside `path` for the next attempt.
+/// Downloads the description from the camera. If a slow camera doesn't finish in time, the first part is
+/// stored next to `path`, and the next call continues the download.
 QByteArray fetchFile(Port& port, std::uint64_t address, std::uint64_t length, const QString& path,
                      CameraServices& services) {
     constexpr std::uint64_t maxPieceSize = 1 << 12;
@@ -109,7 +110,8 @@ std::unique_ptr<NodeMap> connected(std::unique_ptr<NodeMap> nodes, const std::sh
 
 // GigE Vision
 
-/// The register with the file's place: the camera's list of descriptions leads there, if it has one.
+/// Returns the address of the register with the file's URL. If the camera has a manifest table, the URL is
+/// listed there.
 std::uint32_t urlRegister(Port& port, std::uint32_t standardRegister) {
     constexpr std::uint32_t capabilities = 0x0934, hasManifest = 0x08000000;
     constexpr std::uint32_t manifest = 0x9000, firstEntry = manifest + 8, entrySize = 8;
@@ -135,7 +137,7 @@ std::unique_ptr<NodeMap> fromGigeCamera(Port& port, std::uint32_t standardRegist
         try {
             return fromFile(path);
         } catch (const std::exception&) {
-            // Damaged: the camera has it whole.
+            // The stored file is damaged. Download it again.
         }
     }
     const QByteArray description = fetchFile(port, url.address(), url.length(), path, services);

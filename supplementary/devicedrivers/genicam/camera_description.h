@@ -6,12 +6,14 @@
 
 #include <memory>
 
-/// The features of a camera, from the description that it brings along or that the settings name
-/// instead, connected to its port. What was read stays in a folder of the user's data, by the name
-/// that the camera gives it. Both raise what is wrong.
+/// Loads the XML description of a camera and returns its features, connected to `port`. The description comes
+/// from the camera or, if the settings say so, from a local file. Descriptions from cameras are stored in a
+/// folder of the user's data, named after the file in the camera (GigE Vision) or after the camera's model
+/// and serial number (USB3 Vision). Both functions throw if there is an error.
 namespace CameraDescription {
 
-/// A slow camera hasn't sent all of it yet: the next attempt continues.
+/// Thrown if a slow camera hasn't sent its whole description yet. The next attempt continues where this one
+/// stopped.
 class UnfinishedException : public GenICam_3_1::NoResponseException {
     using NoResponseException::NoResponseException;
 };

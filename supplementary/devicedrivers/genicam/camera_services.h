@@ -11,10 +11,11 @@ class GenICamOptionsWidget;
 class QFormLayout;
 class QWidget;
 
-/// What a person may set for all cameras of a driver, in its genicam.ini.
+/// Settings for all GenICam cameras. Users can change them in the file genicam.ini.
 struct GenicamSettings {
     bool downloadXml = true;
-    /// Numbers separated by ","; empty: all devices.
+    /// Comma-separated numbers of the devices that use a local file if `downloadXml` is false. Empty: all
+    /// devices.
     QString localXmlDeviceIds;
     bool isLocalXmlUnzipped = true;
     bool verboseLogging = false;
@@ -31,34 +32,35 @@ class CameraServices {
 public:
     enum Severity : int { Information = 0, Warning = 1, Error = 2 };
 
-    // From any thread
+    // Thread-safe
 
-    /// For the person.
+    /// Reports a message to the user.
     virtual void logToHost(Severity severity, const QString& title, const QString& text) = 0;
-    /// Only with "VerboseLogging".
+    /// Reports a message only if "VerboseLogging" is enabled.
     virtual void logVerbose(const QString& text) = 0;
     virtual const GenicamSettings& settings() const = 0;
-    /// 100-ns ticks
+    /// Returns the host's time in ticks of 100 ns.
     virtual std::uint64_t hostTime() = 0;
-    /// False: frames that wait for the host are to be dropped.
+    /// Returns false if frames that are waiting for the host must be discarded because memory is short.
     virtual bool hasMemoryForFrames() = 0;
-    /// False while the host still waits for the driver to open.
+    /// Returns false while the host is still waiting for the driver to open the device.
     virtual bool isDriverOpenFinished() const = 0;
-    /// Of this device, among the host's; -1: not known.
+    /// Returns the host's number for this device, or -1 if it is unknown.
     virtual int streamingDeviceId() const = 0;
 
-    // In the main thread
+    // Main thread only
 
-    /// What the host stores.
+    /// Returns the settings that the host stores.
     virtual GenicamConfigBlock& config() = 0;
-    /// Tells the host what has changed, and the camera's format: it arms a live camera anew before this
-    /// returns. With `renewWidget` it asks for a new settings page, too. False, with a message for the
-    /// person: the format can't be used.
+    /// Notifies the host that the settings or the format of the camera have changed. The host restarts a live
+    /// camera before this function returns. If `renewWidget` is true, the host also requests a new settings
+    /// page. Returns false and reports a message to the user if the program can't use the camera's format.
     virtual bool notifyConfigChanged(bool renewWidget) = 0;
-    /// The driver's own, on the page below the choice of the camera. Returns their controls, which are off
-    /// while the camera is live.
+    /// Adds settings of the driver to the settings page, below the list of cameras. Returns their controls,
+    /// which are disabled while the camera is live.
     virtual QList<QWidget*> addSettings(QFormLayout& /*form*/) { return {}; }
-    /// The dialog's or the page's; null while there is none.
+    /// Returns the current settings page, which is in the host's window or in a dialog. Returns null if there
+    /// is none.
     virtual GenICamOptionsWidget* optionsWidget() const = 0;
 
 protected:

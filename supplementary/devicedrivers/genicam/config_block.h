@@ -6,8 +6,8 @@
 #include <iterator>
 #include <string_view>
 
-/// How a GigE Vision or USB3 Vision camera is set up, as the program stores it with the camera:
-/// little-endian, packed, texts zero-terminated ASCII.
+/// The settings of a GigE Vision or USB3 Vision camera, as the program stores them with the camera. Numbers
+/// are little-endian, the structs are packed, and strings are zero-terminated ASCII.
 #pragma pack(push, 1)
 
 struct GigeConfig {
@@ -24,19 +24,19 @@ struct GigeConfig {
     std::uint32_t packetSize = 1444;
     std::uint8_t logFrameDrops = 0;
     std::uint8_t reserved789[3] = {};
-    /// Milliseconds
+    /// In milliseconds.
     std::uint32_t heartbeatTimeout = 1000;
 };
 
-/// Times in milliseconds.
+/// All times are in milliseconds.
 struct U3VConfig {
     std::uint8_t maxTransferSizeEnabled = 0;
     std::uint8_t reserved1[3] = {};
-    /// 0: each image is one transfer.
+    /// Maximum size of a transfer in bytes. 0: each image is one transfer.
     std::int32_t transferSize = 0;
     std::uint8_t restartOnReadError = 1;
     std::uint8_t reserved9[3] = {};
-    /// 0: none
+    /// 0: no timeout.
     std::int32_t transferTimeout = 0;
     std::int32_t stallRecoveryDelay = 0;
     std::uint8_t logFrameDrops = 0;
@@ -61,7 +61,8 @@ struct GenicamConfigBlock {
 
     char cameraIdentifier[256] = "";
     char displayName[256] = "";
-    /// Of the camera's "UserSetSelector"; -1: none.
+    /// Value of the camera's "UserSetSelector" for the user set that is loaded when the camera is opened. -1:
+    /// none.
     std::int64_t startupUserSet = -1;
     GigeConfig gige;
     U3VConfig usb3;
@@ -70,7 +71,7 @@ struct GenicamConfigBlock {
 };
 #pragma pack(pop)
 
-/// Into one of the texts above; cuts what is too long.
+/// Copies `text` to `field`, which is one of the strings above. If `text` is too long, its end is cut off.
 template <std::size_t size>
 void setConfigText(char (&field)[size], std::string_view text) {
     text = text.substr(0, size - 1);

@@ -12,7 +12,8 @@ struct FeaturePages::Impl {
 FeaturePages::FeaturePages(GenicamCameraManager& manager, GenicamCameraHandle camera, bool isLive,
                            bool isReadOnly)
     : m_impl(new Impl{{manager, std::move(camera), isLive, isReadOnly}}) {
-    // Not from within what a control does: during these signals it may be deleted.
+    // Queue these signals. The pages may be deleted while they are emitted, and a control must not be deleted
+    // while it is still processing an event.
     const auto pass = [this](auto* page, auto signal, auto own) {
         connect(page, signal, this, own, Qt::QueuedConnection);
     };
@@ -53,7 +54,7 @@ void FeaturePages::refresh() {
 
 void FeaturePages::setCameraLive(bool isLive) {
     m_impl->context.isLive = isLive;
-    // All that is locked now is off before the first of them is read.
+    // First disable everything that is now locked. Only then start reading features, which can be slow.
     m_impl->advanced->onCameraLiveChanged();
     m_impl->basic->onCameraLiveChanged();
     m_impl->advanced->refresh();

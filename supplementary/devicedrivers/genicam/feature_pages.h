@@ -22,33 +22,37 @@ class FeaturePages : public QObject {
     Q_OBJECT
 
 public:
-    /// Reads the camera, for "Basic". Changes nothing on it. `isReadOnly`: the camera was opened so,
-    /// and both pages are off.
+    /// Creates both pages, and reads the features for "Basic". Doesn't change any settings of the camera.
+    /// `isReadOnly` is true if the camera was opened with read-only access. The features are then disabled on
+    /// both pages.
     FeaturePages(GenicamCameraManager& manager, GenicamCameraHandle camera, bool isLive, bool isReadOnly);
-    /// Takes along the pages that are still there.
+    /// Deletes the pages if they still exist.
     ~FeaturePages() override;
 
     const GenicamCameraHandle& camera() const;
     QWidget* basicPage() const;
     QWidget* advancedPage() const;
 
-    /// The tab of this page was chosen: "Advanced" gets its tree now, at the feature that was chosen
-    /// last for this manager. Refreshes what is on the page.
+    /// Called when the tab with this page has been opened. Refreshes the features on the page. When
+    /// "Advanced" is opened for the first time, it is filled, and the feature that was last selected for this
+    /// manager is selected again.
     void onPageShown(const QWidget* page);
-    /// Reads all editors anew, one in each turn of the event loop.
+    /// Reads all features on the pages again, one in each turn of the event loop.
     void refresh();
-    /// The camera has begun to stream, or has ended. What can't be edited now is off at once; the rest
-    /// is as after `refresh`. Drops edits of the format that weren't applied, with a warning.
+    /// Called when the camera has started or stopped streaming. Immediately disables everything that can't be
+    /// edited now, and then does the same as `refresh`. If the camera has started, changes to the format that
+    /// weren't applied are discarded, with a warning.
     void setCameraLive(bool isLive);
 
 signals:
-    /// The button "Refresh": call `refresh`, unless the camera is another one by now.
+    /// The user has clicked "Refresh". Call `refresh`, unless the camera has been replaced in the meantime.
     void refreshRequested();
-    /// "Apply" has written a new format to the camera: the host needs to know, if it shows the camera.
+    /// A new format has been written to the camera. If the host is showing the camera, it must be notified.
     void formatApplied();
-    /// A user set was loaded, or chosen for the camera's start: all settings may be others.
+    /// A user set was loaded, or selected as the one with which the camera starts. All features may have
+    /// changed.
     void userSetChanged();
-    /// The manager has a new `startupUserSet` to store.
+    /// The manager has a new `startupUserSet`, which must be stored.
     void startupUserSetChanged();
 
 private:

@@ -16,7 +16,7 @@ const CPointer<Interface>& existing(const CPointer<Interface>& node) {
     return node;
 }
 
-/// A feature that every camera should have: 0 when this one lacks it.
+/// Returns the value of a feature that every camera should have, or 0 if this camera doesn't have it.
 template <typename Interface, typename Value>
 std::int64_t standardValue(const GenicamCamera& camera, const char* name, Value value) {
     const NodeMap* nodes = camera.nodeMap();
@@ -24,7 +24,7 @@ std::int64_t standardValue(const GenicamCamera& camera, const char* name, Value 
     return node ? (camera.*value)(node) : 0;
 }
 
-/// Empty: the value has no entry.
+/// Returns an empty string if there is no entry for the current value.
 std::string symbolicOf(const CEnumerationPtr& node) {
     const IEnumEntry* const entry = node->GetEntry(node->GetIntValue());
     return entry ? entry->GetSymbolic() : std::string();
@@ -46,7 +46,7 @@ std::int64_t GenicamCamera::pixelFormat() const {
     return standardValue<IEnumeration>(*this, "PixelFormat", &GenicamCamera::getEnumerationIntValue);
 }
 
-// Its features
+// Features
 
 bool GenicamCamera::executeCommand(const CCommandPtr& node) const {
     if (existing(node).node()->GetName() == "UserSetSave") {
@@ -74,7 +74,7 @@ void GenicamCamera::setEnumerationIntValue(const CEnumerationPtr& node, std::int
     existing(node)->SetIntValue(value);
 }
 
-// Its acquisition
+// Acquisition
 
 void GenicamCamera::setTLParamsLocked(bool isLocked) const {
     INode* const lock = nodeMap()->GetNode("TLParamsLocked");
@@ -101,13 +101,13 @@ void GenicamCamera::endSending(std::chrono::milliseconds timeout) const {
         while (std::chrono::steady_clock::now() < end && !isCommandDone(stop))
             std::this_thread::sleep_for(pause);
     } catch (const std::exception&) {
-        // It has stopped already, or is gone.
+        // The camera has already stopped, or it is disconnected.
     }
     try {
-        // Mostly that lies in the description: it needs no camera.
+        // This usually works without the camera, because most descriptions contain this value themselves.
         setTLParamsLocked(false);
     } catch (const std::exception&) {
-        // A camera that is back begins anew.
+        // If the camera is disconnected, it is set up again when it is back.
     }
 }
 
@@ -122,6 +122,6 @@ void GenicamCamera::warnIfNotContinuous() const {
                         "page \"Advanced\", it sends pictures without end.")
                     .arg(name.c_str()));
     } catch (const std::exception&) {
-        // It may send all the same.
+        // The camera may send pictures nevertheless.
     }
 }

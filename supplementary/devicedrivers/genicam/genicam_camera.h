@@ -12,8 +12,8 @@
 class GenicamStream;
 
 /// One connected camera. `nodeMap` has its features, and `stream` delivers its pictures. Functions that send
-/// requests to the camera throw the exceptions in genapi/exceptions.h, so that the user can be told why a
-/// request was rejected. `width`, `height` and `pixelFormat` return 0 if the camera has no such feature.
+/// requests to the camera throw the exceptions in genapi/exceptions.h, so that the user can see why a request
+/// was rejected. `width`, `height` and `pixelFormat` return 0 if the camera has no such feature.
 class GenicamCamera : public QObject {
     Q_OBJECT
 
@@ -22,33 +22,34 @@ public:
 
     virtual std::int64_t width() const;
     virtual std::int64_t height() const;
-    /// As the pixel format naming convention numbers it.
+    /// Returns a number from the GenICam Pixel Format Naming Convention (PFNC).
     virtual std::int64_t pixelFormat() const;
 
     /// Null until the camera's description is loaded.
     virtual GenApi::NodeMap* nodeMap() const = 0;
     virtual std::shared_ptr<GenicamStream> stream() const = 0;
-    /// Ends what waits for the camera.
+    /// If `abort` is true, other threads stop waiting for the camera.
     virtual bool releaseDevice(bool abort) = 0;
 
-    // Its acquisition. Both raise what hinders the camera. False: it doesn't answer.
+    // Acquisition. Both `prepareRecord` functions return false if the camera is disconnected, and throw if it
+    // can't start for another reason.
 
-    /// Into buffers of the host.
+    /// Starts the acquisition into buffers of the host.
     virtual bool prepareRecord(void** hostBuffers, int count, int frameSize) = 0;
-    /// Into frames that are handed over.
+    /// Starts the acquisition into new frames, which are handed over to the host.
     virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType) = 0;
-    /// Whatever the camera says to that.
+    /// Stops the acquisition, even if the camera reports an error.
     virtual void stopAcquisition() = 0;
-    /// Lets go of the camera, which others may still hold.
+    /// Releases the camera. Other code may continue to use this object.
     virtual void disconnect() { stopAcquisition(); }
 
     virtual bool isGrabbing() const { return false; }
     virtual bool isReadOnly() const { return false; }
     virtual bool supportsMulticast() const { return false; }
 
-    // Its features
+    // Features
 
-    /// False, and nothing is done: the default user set is never overwritten.
+    /// Returns false without executing the command if it would overwrite the default user set.
     virtual bool executeCommand(const GenApi::CCommandPtr& node) const;
     bool isCommandDone(const GenApi::CCommandPtr& node) const;
     std::int64_t getIntegerValue(const GenApi::CIntegerPtr& node) const;
@@ -56,12 +57,13 @@ public:
     void setEnumerationIntValue(const GenApi::CEnumerationPtr& node, std::int64_t value) const;
 
 protected:
-    // While the camera sends, its feature "TLParamsLocked" keeps the others as they are
+    // While the camera is sending, "TLParamsLocked" prevents changes to some of its other features
 
     void setTLParamsLocked(bool isLocked) const;
     bool areTLParamsLocked() const;
-    /// Makes the camera stop, which may take it so long, and unlocks its features, whatever it says to that.
+    /// Stops the camera and unlocks its features. Waits until the camera has stopped, but not longer than
+    /// `timeout`. Errors of the camera are ignored.
     void endSending(std::chrono::milliseconds timeout = {}) const;
-    /// In some modes a camera stops by itself.
+    /// Warns the user if the camera is in an acquisition mode in which it stops by itself.
     void warnIfNotContinuous() const;
 };

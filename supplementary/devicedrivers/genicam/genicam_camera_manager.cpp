@@ -7,7 +7,8 @@ struct GenicamCamerasInUse {
     std::mutex mutex;
     std::map<QString, GigeConfig*> settings;
 };
-/// One for the process, whatever the number of drivers. Never destroyed: any of them may end last.
+/// Shared by all drivers in this process. Never destroyed, because any of the drivers may be the last to use
+/// it.
 __attribute__((visibility("default"))) inline GenicamCamerasInUse& camerasOfProcess =
     *new GenicamCamerasInUse;
 

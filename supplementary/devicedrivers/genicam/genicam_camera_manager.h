@@ -24,99 +24,104 @@ class GenicamCameraManager : public QObject {
     Q_OBJECT
 
 public:
-    /// Manufacturer, model, version, one more line, the camera's and the computer's address, and the
-    /// version of the standard. Empty: not known.
+    /// Manufacturer, model, version, an additional line of text, the IP addresses of the camera and of this
+    /// computer, and the version of the GigE Vision standard. Unknown values are empty.
     using DeviceInformation = std::array<QString, 7>;
 
     explicit GenicamCameraManager(CameraServices& services);
     ~GenicamCameraManager() override;
 
-    // The cameras there are
+    // Finding cameras
 
     struct SearchOptions {
-        /// The identifier or serial number of a camera: once that one has answered, the others aren't waited
-        /// for. Empty: all are looked for.
+        /// Identifier or serial number of a camera. The search ends as soon as this camera has replied. If
+        /// this is empty, the search includes all cameras.
         QString wanted{};
-        /// Nor are cameras that take their time to answer.
+        /// If true, the search doesn't wait for cameras that are slow to reply.
         bool skipsSlowCameras = false;
     };
-    /// Their identifiers, and on request the names that people know them by, in the same order. From
-    /// any thread.
+    /// Searches for cameras and returns their identifiers. If `displayNames` isn't null, it receives the
+    /// names to show to the user, in the same order. Thread-safe.
     virtual QStringList deviceList(QStringList* displayNames, const SearchOptions& options) = 0;
     QStringList deviceList(QStringList* displayNames = nullptr) { return deviceList(displayNames, {}); }
     struct Identity {
         QString manufacturer, model, serial;
     };
-    /// Of one that `deviceList` has found last.
+    /// Returns information about a camera that was found in the last search.
     virtual Identity identity(const QString& identifier) = 0;
 
-    // The one in use. `settings` is the transport's part of the configuration block, `GigeConfig`
-    // or `U3VConfig`, or null for the block's own.
+    // The connected camera. `settings` points to the transport's part of the configuration block,
+    // `GigeConfig` or `U3VConfig`. If it is null, the stored settings are used.
 
-    /// Null: it can't be connected, and the person knows why. An empty identifier lets go of the
-    /// current one.
+    /// Disconnects the current camera and connects to the camera with this identifier, unless it is empty. If
+    /// that fails, reports the reason to the user and returns null.
     virtual GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) = 0;
-    /// Anew, with other settings.
+    /// Connects to the camera again, with new settings.
     virtual GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) = 0;
-    /// Null: none. From any thread.
+    /// Returns null if no camera is connected. Thread-safe.
     virtual GenicamCameraHandle currentCamera() const = 0;
     virtual QString currentIdentifier(DeviceInformation* deviceInformation = nullptr) const = 0;
-    /// Stores a name that isn't empty, and returns what is stored.
+    /// Stores `name` unless it is empty, and returns the stored name.
     const QString& displayName(const QString& name);
 
-    // What GigE Vision alone has; the others ignore it.
+    // Only for GigE Vision. Other managers ignore these calls.
 
     virtual void forceIP(const QString& address, const QString& subnet, std::uint64_t key) = 0;
     virtual void multicast(const QString& address, const QString& port) = 0;
 
-    /// The camera is looked for and connected anew.
+    /// Starts a new search for the camera, and connects to it again.
     virtual void forceReconnection(const QString& identifier) = 0;
-    /// A dialog or page was made: its signals lead here.
+    /// Called when a settings page has been created. Connects its signals to this manager.
     virtual void settingsDialogCreated(bool created) = 0;
 
     virtual bool isGigeVision() const { return false; }
     virtual bool isUsb3Vision() const { return false; }
     /// Returns true for cameras of the driver baslercam, which can have either transport. The settings page
-    /// then leaves out the settings of the transport and some features.
+    /// then doesn't show the settings of the transport and some features.
     virtual bool isPylon() const { return false; }
-    /// The largest transfer that the camera's transport takes, in bytes; 0: it knows none.
+    /// Returns the maximum transfer size that the user can set, in bytes. 0 if the transport has no such
+    /// setting, or if no camera is connected.
     virtual int cameraBufferSize() const { return 0; }
 
     // Acquisition
 
-    /// False while the camera is lost.
+    /// Returns false while the camera is disconnected.
     virtual bool canStartStreaming() const { return true; }
-    /// Into buffers of the host.
+    /// Starts the acquisition into buffers of the host.
     virtual bool prepareRecord(void** hostBuffers, int count, int frameSize);
-    /// Into frames that are handed over.
+    /// Starts the acquisition into new frames, which are handed over to the host.
     virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType);
     virtual bool endRecord();
     virtual void reconnect(const QString& /*identifier*/, bool /*addressChanged*/) {}
-    /// Ends the wait for a frame, and those to come until the camera is armed anew. From any thread.
+    /// Ends the wait for a frame. Later waits also end immediately, until the camera is started again.
+    /// Thread-safe.
     virtual void notifyStop();
-    /// Keeps the camera from being changed while the host asks for a frame. False: it is being changed now.
-    /// From the host's acquisition thread.
+    /// Call this with true before fetching a frame, and with false afterwards. The camera isn't changed in
+    /// the meantime. Returns false if the camera is being changed now. Called on the host's acquisition
+    /// thread.
     bool setRecordFrameInProgress(bool inProgress);
-    /// What the main thread's events want to start then must wait.
+    /// Returns true while the camera is being changed. The main thread may process events during this time,
+    /// but they must not start anything that uses the camera.
     bool isChangingCamera() const { return m_sourceLock.isSourceChanging(); }
 
     CameraServices& services() const { return m_services; }
     void logToHost(CameraServices::Severity severity, const QString& title, const QString& text);
-    /// Why the camera couldn't be connected the last time; empty: it could. In the main thread.
+    /// Returns the reason why the camera couldn't be connected the last time, or an empty string if it was
+    /// connected. Main thread only.
     const QString& connectError() const { return m_connectError; }
     bool isDriverOpenFinished() const { return m_services.isDriverOpenFinished(); }
     bool streamingDebugEnabled() const { return m_services.settings().streamingDebug; }
 
-    /// The tab of the page that was shown last; -1: none yet.
+    /// Returns the index of the tab that was last opened on the settings page, or -1 if there was none yet.
     int lastTabIndex() const { return m_lastTabIndex; }
     void setLastTabIndex(int index) { m_lastTabIndex = index; }
-    /// The one that was chosen there; empty: none yet.
+    /// Returns the feature last selected on the page "Advanced", or an empty string if there was none yet.
     const QString& lastSelectedFeature() const { return m_lastSelectedFeature; }
     void setLastSelectedFeature(const QString& name) { m_lastSelectedFeature = name; }
-    /// An address was typed and not yet applied.
+    /// Returns true if the user has changed network settings, such as an IP address, without applying them.
     bool networkSettingsPending() const { return m_networkSettingsPending; }
     void setNetworkSettingsPending(bool pending) { m_networkSettingsPending = pending; }
-    /// -1: none
+    /// Returns the user set that is loaded when the camera is opened, or -1 if there is none.
     std::int64_t startupUserSet() const;
     void setStartupUserSet(std::int64_t userSet);
 
@@ -127,18 +132,19 @@ public:
     static void registerCameraInUse(const QString& identifier, GigeConfig* settings);
     static void unregisterCameraInUse(const QString& identifier);
     static bool isCameraInUse(const QString& identifier);
-    /// Of the cameras that this manager lists.
+    /// Returns true if a camera from this manager's `deviceList` is in use. The identifiers there can differ
+    /// from those that `isCameraInUse` expects.
     virtual bool isInUse(const QString& identifier) const { return isCameraInUse(identifier); }
     static std::map<QString, GigeConfig*> camerasInUse(bool usb3VisionOnly);
 
 signals:
-    /// It was armed, or its acquisition has ended.
+    /// The camera was started, or its acquisition has ended.
     void sigCameraStateChanged(bool isArmed);
-    /// It is lost: `canStartStreaming` is false until it is connected again.
+    /// The camera was disconnected. `canStartStreaming` returns false until it is connected again.
     void sigCameraDisconnected();
 
 public slots:
-    /// The camera in use doesn't answer any more.
+    /// Called when the connected camera no longer responds or sends pictures.
     virtual void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) = 0;
 
 protected:
@@ -149,10 +155,11 @@ protected:
             : DeviceDriver::SourceLock::SourceChange(manager.m_sourceLock, [&] { manager.notifyStop(); }) {}
     };
 
-    /// The one in use, with the settings that it needs before.
+    /// Returns the connected camera, after applying settings that it needs before it starts.
     virtual GenicamCameraHandle cameraToArm() { return currentCamera(); }
 
-    /// The same failure again and again is told once.
+    /// Reports that the camera couldn't be connected. If this fails repeatedly for the same reason, it is
+    /// reported only once.
     void reportConnectError(const QString& title, const QString& text);
     void clearConnectError() { m_connectError.clear(); }
 

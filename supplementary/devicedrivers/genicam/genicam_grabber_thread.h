@@ -6,8 +6,8 @@
 
 class GenicamStream;
 
-/// Receives one camera's pictures while it is armed. Its order: `begin`, then the camera is made to
-/// send (`GenicamStream::startStreaming`), `requestStop`, `wait`.
+/// Receives the pictures of one camera while it is armed. Call `begin` first, and then make the camera send
+/// (`GenicamStream::startStreaming`). To stop, call `requestStop` and then `wait`.
 class GenicamGrabberThread {
 public:
     explicit GenicamGrabberThread(std::shared_ptr<GenicamStream> stream);
@@ -15,10 +15,10 @@ public:
     GenicamGrabberThread& operator=(const GenicamGrabberThread&) = delete;
     ~GenicamGrabberThread();
 
-    /// Runs, and waits until the stream is ready to receive. False: it can't be, and the thread has
-    /// ended. What the stream raises comes out here.
+    /// Starts the thread, and waits until the stream is ready to receive. Returns false if the stream can't
+    /// start. The thread has then ended. Propagates exceptions from the stream.
     bool begin();
-    /// Stops the camera's sending, too.
+    /// Makes the thread stop, and calls `GenicamStream::stopStreaming`.
     void requestStop();
     void wait();
 

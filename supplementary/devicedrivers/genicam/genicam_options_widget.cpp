@@ -36,19 +36,19 @@ struct GenICamOptionsWidget::Impl {
     QComboBox* const cameras = new QComboBox;
     QPushButton* const rescan = new QPushButton("Reconnect/Rescan");
     QPlainTextEdit* const information = new QPlainTextEdit;
-    // The transport's own; neither for pylon.
+    // The settings of the transport. Both are null for pylon cameras.
     std::unique_ptr<GigeOptions> gige;
     std::unique_ptr<Usb3Options> usb3;
-    /// What was stored before those that were entered and aren't applied yet.
+    /// The previously stored settings, while the user's changes haven't been applied yet.
     std::optional<U3VConfig> usb3Before;
     QList<QWidget*> driverSettings;
-    /// Null without a camera.
+    /// Null if no camera is connected.
     std::unique_ptr<FeaturePages> features;
 
-    // As the last search found them.
+    // The results of the last search
     bool isSearched = false;
     QStringList identifiers, names;
-    /// For a new device.
+    /// The camera chosen for a new device.
     QString chosen;
 
     // The controls
@@ -69,7 +69,7 @@ struct GenICamOptionsWidget::Impl {
     void onRescan();
     void applySettings(const QString& identifier, bool restartsAcquisition, bool isOtherCamera);
 
-    // What is shown of them
+    // Updating the page
     void showAll();
     void showCameras();
     void showInformation();
@@ -105,7 +105,7 @@ GenICamOptionsWidget::GenICamOptionsWidget(std::shared_ptr<GenicamCameraManager>
 }
 
 GenICamOptionsWidget::~GenICamOptionsWidget() {
-    // Its controls tell of their end.
+    // The tabs would otherwise emit signals while they are being deleted.
     m_impl->tabs->disconnect(this);
 }
 
@@ -172,7 +172,7 @@ QGroupBox* GenICamOptionsWidget::Impl::makeCameraGroup() {
         gige->addConnection(*form);
     driverSettings = manager->services().addSettings(*form);
     form->addRow(rescan);
-    // Not from within the controls: the host may delete them.
+    // Queue these calls, because the host may delete the controls during them.
     connect(cameras, qOverload<int>(&QComboBox::activated), &page, [this](int index) {
         QTimer::singleShot(0, &page, [this, identifier = cameras->itemData(index).toString()] {
             onCameraChosen(identifier);
@@ -187,7 +187,8 @@ void GenICamOptionsWidget::Impl::connectGige() {
     const auto on = [this](auto signal, auto slot) {
         connect(gige.get(), signal, &page, slot, Qt::QueuedConnection);
     };
-    // At once: until it is the queued call's turn, the page may show the stored ones again.
+    // Store these settings immediately. The page may show the stored settings again before the queued call
+    // runs.
     connect(gige.get(), &GigeOptions::connectionChanged, &page, [this] {
         GigeConfig& stored = manager->services().config().gige;
         stored.accessMode = gige->config().accessMode;
@@ -197,7 +198,7 @@ void GenICamOptionsWidget::Impl::connectGige() {
         if (!current().isEmpty())
             applySettings(current(), isOtherAccess, isOtherAccess);
     });
-    // Enter may end the dialog, too.
+    // Store the value immediately, because the Enter key may close the dialog, too.
     connect(gige.get(), &GigeOptions::heartbeatChanged, &page, [this](int milliseconds) {
         manager->services().config().gige.heartbeatTimeout = std::uint32_t(milliseconds);
     });
@@ -223,14 +224,15 @@ void GenICamOptionsWidget::Impl::connectUsb3() {
         connect(usb3.get(), signal, &page, slot, Qt::QueuedConnection);
     };
     connect(usb3.get(), &Usb3Options::changed, &page, [this] {
-        // Enter may end the dialog, too.
+        // Store the settings immediately, because the Enter key may close the dialog, too.
         if (U3VConfig& stored = manager->services().config().usb3; !selectionOnly) {
             usb3Before = usb3Before.value_or(stored);
             stored = usb3->config();
         }
-        // Until then the page may show the stored ones again.
+        // Pass the new settings to the queued call, because the page may show the stored ones again before it
+        // runs.
         QTimer::singleShot(0, &page, [this, wanted = usb3->config()] {
-            // They hold once they are applied.
+            // Restore the stored settings, because the new ones must not take effect before they are applied.
             if (usb3Before)
                 manager->services().config().usb3 = *std::exchange(usb3Before, std::nullopt);
             usb3->show(wanted);
@@ -273,8 +275,8 @@ bool GenICamOptionsWidget::multicastRequest(QString& address, QString& port) con
 
 // The cameras
 
-/// What the manager does may take seconds. Meanwhile it serves the host's events, and the host may
-/// delete the page: false.
+/// Runs `work`, in which the manager may take seconds. The main thread processes events in the meantime, so
+/// the host may delete the page. Returns false in that case.
 template <typename Work>
 bool GenICamOptionsWidget::Impl::perform(Work work) {
     const QPointer<GenICamOptionsWidget> itsPage = &page;
@@ -286,7 +288,7 @@ bool GenICamOptionsWidget::Impl::perform(Work work) {
         itsManager->logToHost(CameraServices::Error, "Camera settings", problem.what());
     }
     QApplication::restoreOverrideCursor();
-    // Not before the host has renewed the page, if it does.
+    // Update the page later, so that the host can replace it first.
     if (itsPage)
         QTimer::singleShot(0, itsPage, [this] { showAll(); });
     return itsPage;
@@ -303,7 +305,7 @@ bool GenICamOptionsWidget::Impl::search() {
     return true;
 }
 
-/// When the list is first seen; never while the camera is busy.
+/// Searches for cameras when the list is shown for the first time, but never while the camera is live.
 void GenICamOptionsWidget::Impl::searchOnce() {
     if (!isSearched && !isLive && page.isVisible() && tabs->currentIndex() == 0)
         QTimer::singleShot(0, &page, [this] {
@@ -328,18 +330,18 @@ void GenICamOptionsWidget::Impl::onCameraChosen(const QString& identifier) {
     if (!isOther && (identifier.isEmpty() || isCurrentThere()))
         return;
     if (isOther && manager->isInUse(identifier)) {
-        // A new device's dialog says so at its end.
+        // The dialog for a new device reports this when the user closes it.
         if (selectionOnly)
             return;
         showCameras();
-        // Not the page's own: the host may renew that meanwhile.
+        // Use the window as parent, because the host may replace the page while the message is open.
         QMessageBox::critical(page.window(), QCoreApplication::applicationName(),
                               "Camera is already in use!");
         return;
     }
     if (!isOther && !selectionOnly)
         return manager->forceReconnection(identifier);
-    // The address was for the camera before.
+    // The forced IP address was meant for the previous camera.
     manager->services().config().gige.forceIpEnabled = false;
     applySettings(identifier, true, true);
 }
@@ -360,7 +362,7 @@ void GenICamOptionsWidget::Impl::onRescan() {
 
 void GenICamOptionsWidget::Impl::applySettings(const QString& identifier, bool restartsAcquisition,
                                                bool isOtherCamera) {
-    // They outlive the page.
+    // Copy the settings, because the page may be deleted during the call.
     GigeConfig gigeSettings;
     U3VConfig usb3Settings;
     void* settings = nullptr;
@@ -377,7 +379,7 @@ void GenICamOptionsWidget::Impl::applySettings(const QString& identifier, bool r
     });
 }
 
-// What is shown of them
+// Updating the page
 
 void GenICamOptionsWidget::Impl::showAll() {
     const GenicamConfigBlock& config = manager->services().config();
@@ -385,7 +387,7 @@ void GenICamOptionsWidget::Impl::showAll() {
         gige->show(config.gige);
         gige->setCameraLive(isLive);
     } else if (usb3) {
-        // A new device's are stored once it has its camera.
+        // The settings of a new device aren't stored until it has a camera.
         usb3->show(selectionOnly ? usb3->config() : config.usb3);
         usb3->setCameraLive(isLive);
     }
@@ -417,7 +419,7 @@ void GenICamOptionsWidget::Impl::showCameras() {
 void GenICamOptionsWidget::Impl::showInformation() {
     GenicamCameraManager::DeviceInformation deviceInformation;
     const GenicamCameraHandle camera = manager->currentCamera();
-    // A camera that can't be connected, too: its address tells why.
+    // Show this even if the camera can't be connected, because its IP address may be the reason.
     manager->currentIdentifier(&deviceInformation);
     const auto& [manufacturer, model, version, more, address, hostAddress, standard] = deviceInformation;
     QStringList lines{"Manufacturer: " + manufacturer, "Model: " + model};
@@ -436,7 +438,8 @@ void GenICamOptionsWidget::Impl::showInformation() {
         gige->onCameraShown(camera.get(), address);
 }
 
-/// Anew when the camera is another one, or came back as a new object.
+/// Creates the feature pages again if there is a different camera, or if the camera has come back as a new
+/// object.
 void GenICamOptionsWidget::Impl::showFeatures() {
     const GenicamCameraHandle camera = manager->currentCamera();
     if (selectionOnly || (features ? features->camera() == camera : !camera))

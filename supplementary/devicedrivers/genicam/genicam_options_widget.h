@@ -20,21 +20,22 @@ class GenICamOptionsWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// Opens on the tab that was chosen last. With `selectionOnly` it chooses the camera of a new device, and
-    /// connects the first free one.
+    /// Opens the tab that was opened last. If `selectionOnly` is true, the page is for choosing the camera of
+    /// a new device, and connects to the first camera that isn't in use.
     GenICamOptionsWidget(std::shared_ptr<GenicamCameraManager> manager, bool selectionOnly, bool cameraLive);
     ~GenICamOptionsWidget() override;
 
-    /// "None", or its name, with "(selected)", "(in use)" or "(disconnected)".
+    /// Returns "None" or the name of the selected camera, which may be followed by "(selected)", "(in use)"
+    /// or "(disconnected)".
     QString selectedCameraText() const;
-    /// Empty: none.
+    /// Returns the identifier of the selected camera, or an empty string if none is selected.
     QString selectedCamera() const;
-    // False: they are off.
+    // Both functions return false if the user hasn't enabled this setting.
     bool forceIpRequest(QString& address, QString& subnet, std::uint64_t& deviceKey) const;
     bool multicastRequest(QString& address, QString& port) const;
 
 signals:
-    /// `settings` is the transport's part of the configuration block.
+    /// `settings` points to the transport's part of the configuration block.
     void sigCameraSettingsChanged(QString identifier, bool restartsAcquisition, bool isOtherCamera,
                                   void* settings);
 

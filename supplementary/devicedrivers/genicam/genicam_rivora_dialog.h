@@ -8,7 +8,7 @@ class GenICamOptionsWidget;
 class GenicamCameraManager;
 
 /// A dialog with the settings page (`GenICamOptionsWidget`), in which the user chooses a camera. When the
-/// dialog is accepted, the manager has already been asked to connect that camera.
+/// dialog is accepted, the manager has already received the request to connect that camera.
 class GenicamRivoraDialog : public QDialog {
     Q_OBJECT
 

@@ -106,7 +106,7 @@ GenicamStream::ReceivedFrame GenicamStream::takeFrame(std::chrono::milliseconds 
     return received;
 }
 
-// Both
+// Both modes
 
 int GenicamStream::bufferSize() const {
     return m_bufferSize;

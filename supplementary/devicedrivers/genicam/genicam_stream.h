@@ -21,88 +21,92 @@ class GenicamStream : public QObject {
 public:
     static constexpr std::chrono::milliseconds frameTimeout{2000};
 
-    /// A frame with what the camera says of it.
+    /// A frame and what the camera has sent with it.
     struct ReceivedFrame {
         Common::FrameHandle frame;
-        /// The camera's own clock; 0: it told none.
+        /// Timestamp from the camera's clock. 0 if the camera hasn't sent one.
         std::uint64_t cameraTicks = 0;
         bool isComplete = true;
-        /// So many were lost up to this one, since the last `takeLostFrames`.
+        /// Number of frames that were lost before this one was taken, since the last call to
+        /// `takeLostFrames`.
         std::uint64_t lostFrames = 0;
 
         explicit operator bool() const { return frame != nullptr; }
     };
-    /// What a driver may want otherwise.
+    /// Options for drivers that need a different behavior.
     struct HandOverOptions {
-        /// Of more that wait the oldest are lost. 0: as many wait as there is memory for.
+        /// Maximum number of frames that wait for the host. If there are more, the oldest one is lost. 0:
+        /// limited only by memory.
         std::size_t maxWaitingFrames = 0;
-        /// Frames that didn't come whole, too: what is missing is 0.
+        /// Also hands over incomplete frames. Missing parts are filled with 0.
         bool includesIncomplete = false;
     };
 
     GenicamStream();
     ~GenicamStream() override;
 
-    // In the thread that receives
+    // Called on the receiving thread
 
-    /// Makes ready to receive: the camera sends only afterwards. False, or an exception: the camera
-    /// can't be armed.
+    /// Gets ready to receive. The camera doesn't start sending until this function has returned. If the
+    /// camera can't be started, returns false or throws.
     virtual bool start() = 0;
-    /// The last call.
+    /// Called last.
     virtual bool stop() = 0;
-    /// One step of reception, which waits no longer than until `stopStreaming` or `abort`. True: the
-    /// next one follows at once, else a millisecond later.
+    /// Performs one step of the reception. It may have to wait, but not after `stopStreaming` or `abort` has
+    /// been called. Returns true if the next step should follow immediately, instead of after 1 ms.
     virtual bool processPackets() = 0;
 
-    // For the camera that arms it
+    // Called by the camera to which the stream belongs
 
-    /// Makes the camera send.
+    /// Makes the camera send pictures.
     virtual bool startStreaming() = 0;
-    /// From any thread; both also end the wait for a free host buffer.
+    /// Both functions end the reception, even while it is waiting for a free buffer of the host. Thread-safe.
     virtual bool stopStreaming() = 0;
     virtual void abort() = 0;
     virtual void sendLogMessage(CameraServices::Severity, const QString& /*title*/, const QString& /*text*/) {
     }
 
-    // Ring mode: buffers of the host, of which two are never written
+    // Ring mode: pictures are stored in buffers of the host, except for two that are never written
 
     void setHostBuffers(void** buffers, int count, int bufferSize, int payloadSize);
-    /// Where the next picture goes.
+    /// Returns the buffer for the next picture.
     void* currentBuffer() const;
     void pushFilled(std::uint64_t frameTime, int index = -1);
-    /// To the next buffer. True: it had to wait for the host.
+    /// Moves on to the next buffer. Returns true if this had to wait for the host.
     bool advanceRing();
-    /// -1: none came in time.
+    /// Returns the index of the next filled buffer, or -1 if there was none in time.
     int takeFilledBuffer(std::uint64_t* frameTime);
 
     // Hand-over mode
 
     void setDataType(const Common::DataTypeHandle& dataType);
     bool isHandOverMode() const;
-    /// From the next arming on.
+    /// Takes effect when the camera is started the next time.
     void setHandOverOptions(const HandOverOptions& options);
     const HandOverOptions& handOverOptions() const { return m_handOverOptions; }
     const Common::DataTypeHandle& dataType() const;
-    /// Without memory the oldest frame goes, if more than three wait: false, and it is the caller's to count.
+    /// Adds a frame for the host. If `hasMemory` is false and more than three frames are waiting, discards
+    /// the oldest one and returns false. The caller must then count it as lost.
     bool pushHandedOver(ReceivedFrame received, bool hasMemory = true);
     bool handedOverEmpty() const;
-    /// Without a frame: none came in time.
+    /// Returns the next frame for the host. If none arrives in time, the result has no frame.
     ReceivedFrame takeFrame(std::chrono::milliseconds timeout = frameTimeout);
 
-    // Both
+    // Both modes
 
-    /// Bytes of a frame.
+    /// Returns the size of a frame in bytes.
     int bufferSize() const;
-    /// What the camera announces for one picture.
+    /// Returns the payload size that the camera reports for one picture, in bytes.
     int payloadSize() const;
-    /// They never reach the host. From any thread.
+    /// Counts frames that never reach the host. Thread-safe.
     void countLostFrames(std::uint64_t count) { m_lostFrames += count; }
-    /// Since the last call.
+    /// Returns the number of frames lost since the last call.
     std::uint64_t takeLostFrames() { return m_lostFrames.exchange(0); }
-    /// Drops what waits.
+    /// Discards all pictures that are waiting for the host.
     void clear();
     void reset();
-    /// Ends every wait, until a mode is set anew.
+    /// Ends all waits. Later ones also end immediately, until `setHostBuffers` or `setDataType` is called
+    /// again.
     void requestStop();
 
 private:
@@ -113,16 +117,16 @@ private:
 
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     bool m_isStopped = false;
     std::deque<FilledBuffer> m_filled;
-    /// The host may read the buffer that it took last until it takes another.
+    /// True if the host has taken a buffer. It may read that buffer until it takes the next one.
     bool m_isOneLent = false;
     std::deque<ReceivedFrame> m_handedOver;
 
     std::atomic<std::uint64_t> m_lostFrames = 0;
 
-    // Set before the thread starts.
+    // Set before the receiving thread starts.
     void** m_hostBuffers = nullptr;
     int m_ringSize = 1;
     int m_ringIndex = 0;

@@ -4,7 +4,8 @@
 
 bool GenicamUrl::parse(GenicamUrl& url, const QByteArray& text) {
     url = {};
-    // What follows the text in its register is no part of it, and what follows "?" tells only a version.
+    // The string ends at the first 0, and the register may contain other data after it. The part after "?" is
+    // only a version.
     const QStringList parts = QString::fromLatin1(text.constData()).section('?', 0, 0).split(':');
     if (parts.size() < 2 || parts[0].compare("local", Qt::CaseInsensitive) != 0)
         return false;

@@ -5,15 +5,16 @@
 
 #include <cstdint>
 
-/// Where a GigE Vision camera keeps its description, as it says itself: "Local:Cam.zip;8000;1A2B".
+/// The location of the description in the memory of a GigE Vision camera. The camera provides it as a string,
+/// such as "Local:Cam.zip;8000;1A2B", with the file name, the address and the length.
 class GenicamUrl {
 public:
     enum FileType : int { Unusable = 0, Xml = 112, Zip = 113 };
 
-    /// False: it names no file in the camera's memory that could be used.
+    /// Returns false if `text` doesn't name a usable file in the camera's memory.
     static bool parse(GenicamUrl& url, const QByteArray& text);
 
-    /// Without a folder, whatever the camera said.
+    /// Returns the name without a folder, even if the camera specifies one.
     const QString& fileName() const { return m_fileName; }
     FileType fileType() const { return m_fileType; }
     std::uint32_t address() const { return m_address; }

@@ -7,16 +7,16 @@
 
 #include <cstdint>
 
-/// How a camera delivers its pixels, and what the program calls that.
+/// A pixel format of GenICam cameras, and the corresponding format of the program.
 struct GenicamPixelFormat {
-    /// As the pixel format naming convention numbers it.
+    /// The number from the GenICam Pixel Format Naming Convention (PFNC).
     std::int64_t code;
     Common::VideoFormat format;
-    /// Bits of a sample.
+    /// Bits per sample.
     std::uint32_t bitDepth;
     Common::PackType packing = Common::PackType::None;
 };
 
-/// Null: the program can't use these pixels.
+/// Returns null if the program doesn't support this format.
 const GenicamPixelFormat* findPixelFormat(std::int64_t code);
 QVector<std::int64_t> supportedPixelFormats();

@@ -18,7 +18,8 @@ struct RowPadding {
     static RowPadding fromLeader(std::span<const std::uint8_t> leader, std::endian order,
                                  std::size_t imageSize);
 
-    /// All of an image's. What stands behind the last row nobody needs.
+    /// Returns the size of an image's padding in bytes. The padding after the last row isn't included,
+    /// because it isn't needed.
     std::size_t size() const { return rows != 0 ? std::size_t(rows - 1) * bytes : 0; }
 
     // Line scan cameras end an image early when their trigger ends. The trailer then has the number of rows
@@ -34,7 +35,8 @@ struct RowPadding {
     /// Makes everything after the first `sentRows` rows of `image` black. `image` still has its padding.
     void clearUnsentRows(std::uint8_t* image, std::uint32_t sentRows, std::size_t imageSize) const;
 
-    /// Copies the image's `imageSize` bytes without it; `target` may be the image itself.
+    /// Copies the image to `target` without its padding. `imageSize` is the size without padding, in bytes.
+    /// `target` may be the same as `image`.
     void remove(const std::uint8_t* image, std::uint8_t* target, std::size_t imageSize) const;
 
     bool operator==(const RowPadding&) const = default;

@@ -10,7 +10,7 @@ bool hasNoSize(const GenicamCamera& camera) {
     try {
         return camera.width() == 0 || camera.height() == 0;
     } catch (const std::exception&) {
-        // Whoever needs it hears why it can't tell.
+        // Ignore the error. Code that needs the size will report it.
         return false;
     }
 }
@@ -26,14 +26,15 @@ GenicamCameraHandle TransportManager::connectCamera(const QString& identifier, c
         reportConnectError("Failed to connect to camera", "Another camera of this program uses it already.");
         return {};
     }
-    // From now on it is this device's, whether or not it can be connected yet.
+    // From now on, the camera belongs to this device, even if it can't be connected yet.
     m_identifier = identifier;
     setConfigText(services().config().cameraIdentifier, identifier.toStdString());
     registerCameraInUse(identifier, takeSettings(settings));
     try {
         GenicamCameraHandle camera = makeCamera(identifier);
         if (hasNoSize(*camera)) {
-            // Connected once more it may have one. Before that it has to be free.
+            // The camera may have a size after it has been connected again. For this, it must be released
+            // first.
             camera.reset();
             camera = makeCamera(identifier);
         }

@@ -18,27 +18,29 @@ public:
     bool canStartStreaming() const override { return currentCamera() && !m_needsReconnect; }
 
 protected:
-    /// Raises why it can't be connected. A `RuntimeException` tells what the camera or its transport said,
-    /// others what is wrong with its description.
+    /// Connects to a camera and returns an object for it. If this fails, throws an exception with the reason.
+    /// This is a `RuntimeException` for errors of the camera or its transport, and a different one if the
+    /// camera's description is unusable.
     virtual GenicamCameraHandle makeCamera(const QString& identifier) = 0;
-    /// Stores them, unless they are null, and puts in force what is stored. Returns what other cameras of the
-    /// transport must know of it; null: nothing.
+    /// Stores `settings` unless it is null, and applies the stored settings. Returns the settings that other
+    /// cameras of this transport need to know, or null if there are none.
     virtual GigeConfig* takeSettings(const void* settings) = 0;
-    /// Lets go of the camera. A transport's destructor calls it, too.
+    /// Disconnects the camera. The destructors of derived classes call this, too.
     virtual void release();
 
-    /// For `makeCamera`, once the camera is found: the name by which people know it.
+    /// Stores the name to show to the user. Called in `makeCamera` when the camera has been found.
     void storeDisplayName(const QString& name);
-    /// The camera that is connected, or was to be. The main thread's own.
+    /// Returns the identifier of the camera that is connected, or that couldn't be connected. Main thread
+    /// only.
     const QString& wantedCamera() const { return m_identifier; }
 
-    /// The camera must be connected anew, even if it is there.
+    /// If true, the camera must be connected again, even if it is still there.
     std::atomic<bool> m_needsReconnect = true;
 
 private:
     QString m_identifier;
 
     mutable std::mutex m_mutex;
-    /// Guarded by `m_mutex`.
+    /// Protected by `m_mutex`.
     GenicamCameraHandle m_camera;
 };

@@ -35,7 +35,7 @@ private:
     bool m_value = false;
 };
 
-/// A button. It is off until the camera has done what it was told.
+/// A button that executes a command. It is disabled until the camera has finished.
 class GenApiCommandControl : public GenApiWidget {
     Q_OBJECT
 
@@ -64,13 +64,13 @@ class GenApiEnumerationControl : public GenApiWidget {
     Q_OBJECT
 
 public:
-    /// Of the values, only those supported can be chosen; empty: all.
+    /// If `supportedValues` isn't empty, the user can select only these values.
     GenApiEnumerationControl(const GenApi::CEnumerationPtr& node, const GenApiWidgetOptions& options,
                              QWidget* parent, const QVector<std::int64_t>& supportedValues = {});
 
     bool isChangePending() override;
     const GenApi::EnumerationEntries& entries() const { return m_entries; }
-    /// -1: none has this name.
+    /// Returns -1 if no entry has this name.
     std::int64_t entryValue(const QString& symbolic) const;
 
 public slots:
@@ -90,7 +90,7 @@ private:
     const QVector<std::int64_t> m_supportedValues;
     QComboBox* const m_box;
     GenApi::EnumerationEntries m_entries;
-    /// Empty: not known.
+    /// Symbolic name of the camera's current entry. Empty if it is unknown.
     QString m_symbolic;
 };
 
@@ -112,11 +112,11 @@ private:
     QDoubleSpinBox* const m_box;
     RangeLabel* const m_range;
     double m_value = 0, m_minimum = 0, m_maximum = 0;
-    /// As the box rounds it.
+    /// `m_value` as rounded by the spin box.
     double m_shown = 0;
 };
 
-/// A box where 32 bits are enough, else a line of text.
+/// Shows a spin box if the feature's limits fit into 32 bits, otherwise a text field.
 class GenApiIntControl : public GenApiWidget {
     Q_OBJECT
 
@@ -134,7 +134,7 @@ private:
     QString lockedProblem() const override { return {}; }
     int base() const;
     QString inBase(std::int64_t value) const;
-    /// Nothing: the text isn't a number.
+    /// Returns nothing if the text isn't a number.
     std::optional<std::int64_t> shownValue() const;
     std::int64_t shownNumber() const override { return shownValue().value_or(0); }
     void makeInput();
@@ -142,7 +142,7 @@ private:
     const GenApi::CIntegerPtr m_integer;
     QLabel* const m_hexadecimal;
     RangeLabel* const m_range;
-    // One of them.
+    // Only one of these two exists.
     QSpinBox* m_box = nullptr;
     QLineEdit* m_line = nullptr;
     std::int64_t m_value = 0, m_minimum = 0, m_maximum = 0, m_increment = 1;

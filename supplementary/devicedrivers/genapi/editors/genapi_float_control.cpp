@@ -58,7 +58,7 @@ void GenApiFloatControl::showFeature() {
                          QString::number(m_maximum, format, precision));
     };
     auto [minimum, maximum] = inWords('f');
-    // With the brackets and what stands between.
+    // The 4 additional characters are the brackets, the comma and the space.
     if (minimum.size() + maximum.size() + 4 > 2 * precision + 28)
         std::tie(minimum, maximum) = inWords('g');
     m_range->setRange(minimum, maximum);

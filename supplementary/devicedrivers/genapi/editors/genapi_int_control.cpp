@@ -37,7 +37,7 @@ void GenApiIntControl::readFeature() {
     m_value = value;
 }
 
-/// Once the limits are known.
+/// Creates the input field. Called once the limits are known, because its type depends on them.
 void GenApiIntControl::makeInput() {
     QWidget* input = nullptr;
     if (m_minimum < -INT_MAX || m_maximum > INT_MAX) {
@@ -89,7 +89,7 @@ int GenApiIntControl::base() const {
 }
 
 QString GenApiIntControl::inBase(std::int64_t value) const {
-    // As the bits of a negative number it couldn't be read back.
+    // Show negative numbers with a minus sign, because `toLongLong` can't read their two's complement.
     const std::uint64_t size = value < 0 ? 0 - std::uint64_t(value) : std::uint64_t(value);
     return (value < 0 ? "-" : "") + QString::number(size, base()).toUpper();
 }
@@ -109,7 +109,7 @@ void GenApiIntControl::writeFeature() {
         (std::uint64_t(value) - std::uint64_t(minimum)) % std::uint64_t(increment))
         throw GenICam_3_1::OutOfRangeException("Value must be a multiple of " + std::to_string(increment));
     m_integer->SetValue(value);
-    // Some cameras take a moment.
+    // Some cameras need a moment before they return the new value.
     for (int i = 0; i < 10 && isReadable() && m_integer->GetValue(false, true) != value; ++i)
         ;
 }

@@ -14,7 +14,7 @@ void GenApiStringControl::readFeature() {
         return;
     const std::string text = m_string->ToString();
     m_value = QString::fromStdString(text);
-    // Some cameras still have texts that aren't UTF-8.
+    // Some cameras still have strings that aren't encoded in UTF-8. Show them as Latin-1.
     if (m_value.contains(QChar::ReplacementCharacter))
         m_value = QString::fromLatin1(text.data(), int(text.size()));
 }
@@ -23,7 +23,8 @@ void GenApiStringControl::writeFeature() {
     m_string->SetValue(m_line->text().toStdString());
 }
 
-/// Others read what isn't UTF-8 as it is: unedited it stays so.
+/// Returns false if the user hasn't changed the text. It must not be written then: writing would convert a
+/// string that isn't UTF-8, but other programs read it as it is.
 bool GenApiStringControl::isEdited() const {
     return m_line->text() != m_value;
 }

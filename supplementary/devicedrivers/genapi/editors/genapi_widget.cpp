@@ -135,7 +135,8 @@ void GenApiWidget::apply() {
     showKnown();
 }
 
-/// False: the camera doesn't answer. Otherwise what it can't tell stays as it was.
+/// Updates `m_isWritable`, which stays the same if the camera rejects the request. Returns false if the
+/// camera doesn't respond.
 bool GenApiWidget::checkAccess() {
     attempt([this] { m_isWritable = GenApi::IsWritable(m_node); });
     if (!m_hasCameraResponded) {
@@ -149,7 +150,8 @@ void GenApiWidget::write() {
     const bool isWritten = attempt([this] { writeFeature(); });
     if (!isWritten)
         emit error(writingProblem());
-    // Cameras round, and what they refuse they don't have.
+    // Read the value again, because the camera may have rounded it, or kept the old value if it rejected the
+    // new one.
     if (m_hasCameraResponded) {
         m_node->InvalidateNode();
         readValues();

@@ -11,12 +11,13 @@
 
 class GenicamCamera;
 
-/// What all editors are made with.
+/// Options that all kinds of features have in common.
 struct GenApiWidgetOptions {
-    /// Keeps the node alive as long as the editor. Null: whoever made the editor does that.
+    /// The camera to which the feature belongs. It is kept alive as long as the control. If this is null, the
+    /// caller must keep the node alive.
     std::shared_ptr<GenicamCamera> camera = {};
     QString label = {};
-    /// Never to be edited.
+    /// If true, the user can never edit the feature.
     bool isReadOnly = false;
     bool isEditableWhileLive = true;
 };
@@ -41,82 +42,90 @@ public:
     QWidget* editorWidget() const { return m_editor; }
     QString label() const { return m_label; }
     std::string featureName() const { return m_node->GetName(); }
-    /// False: the feature couldn't be read, so there is nothing to show.
+    /// Returns false if the feature couldn't be read when this object was created. There is nothing to show
+    /// then.
     bool isValid() const { return m_isValid; }
-    /// False: the editor bears its label.
+    /// Returns false if the control shows the label itself.
     virtual bool hasSeparateLabel() const { return true; }
-    /// Writes what the editor shows.
+    /// Writes the value in the control to the camera.
     void apply();
-    /// As it was told last.
+    /// Calls `refresh` with the last known state of the camera.
     void refreshCurrent() { refresh(m_isLive); }
-    /// Shows the value again, without asking the camera for what is remembered of it.
+    /// Enables or disables the control and updates its value. Cached values aren't read from the camera
+    /// again.
     void enableControl(bool enable);
-    /// Leaves the editor as it is.
+    /// Reads the feature without updating the control.
     void readValues();
-    /// The editor shows another value than the camera has.
+    /// Returns true if the control shows a different value than the camera has.
     virtual bool isChangePending() { return false; }
-    /// Now: asks the camera.
+    /// Returns true if the feature can be written now. May read from the camera.
     bool isWritable();
-    /// The camera is still at what it was told: `written` or `error` follows.
+    /// Returns true while the camera is executing a command. When it ends, `written` or `error` is emitted.
     virtual bool isCommandPending() const { return false; }
 
-    /// What went wrong when the camera was asked last; empty: nothing.
+    /// Describes the error of the last access to the camera. Empty if the access succeeded.
     const QString& problem() const { return m_problem; }
-    /// False: it didn't answer then, and others will ask it in vain, too.
+    /// Returns false if the camera didn't respond to the last access. Other controls shouldn't access it
+    /// then, because they would get no response either.
     bool hasCameraResponded() const { return m_hasCameraResponded; }
-    /// Off at once if it can't be edited then, before anything is read.
+    /// Sets whether the camera is live. Immediately disables the control if the feature can't be edited then,
+    /// without reading from the camera first.
     void setCameraLive(bool isLive);
 
     void setDeferredApply(bool isDeferred);
-    /// Shows other values once this one is written.
+    /// Refreshes `widget` whenever this feature has been written, because its value depends on this one.
     void setDependentWidget(GenApiWidget* widget) { m_dependent = widget; }
-    /// `valueChanged` then also tells that a refresh has put another integer into the editor.
+    /// If `isReporting` is true, `valueChanged` is also emitted when a refresh changes the integer in the
+    /// control.
     void setReportRefreshChanges(bool isReporting) { m_isReportingRefresh = isReporting; }
 
 public slots:
-    /// Reads the camera anew, not what is remembered of it.
+    /// Discards cached values, reads the feature from the camera again and shows it.
     void refresh(bool cameraLiveOrRecord);
-    /// The editor has changed.
+    /// Called when the value in the control has changed. Writes it to the camera, or only emits
+    /// `valueChanged` if writing is deferred or not possible.
     virtual void updateNode();
 
 signals:
-    /// An edit that wasn't written.
+    /// The value in the control has changed, but hasn't been written to the camera.
     void valueChanged(GenApiWidget* widget);
-    /// The camera has taken a new value, or has done what it was told.
+    /// The camera has accepted a new value, or has finished a command.
     void written(GenApiWidget* widget);
     void error(QString text);
-    /// The last thing that the constructor does.
+    /// Emitted once, at the end of `begin`.
     void ready();
 
 protected:
     GenApiWidget(GenApi::INode* node, const GenApiWidgetOptions& options, QWidget* parent);
-    /// For the constructors of the kinds, at their end.
+    /// Reads the feature for the first time and shows it in `editor`. Derived classes call this in their
+    /// constructors, once their members exist, because it calls their virtual functions.
     void begin(QWidget* editor);
 
-    // What the kinds differ in. The first three raise what the camera does.
+    // These functions differ for each kind of feature. The first three propagate exceptions from the camera.
 
     virtual void readFeature() = 0;
     virtual void writeFeature() = 0;
-    /// What only the first reading brings.
+    /// Reads what doesn't change later, such as the unit.
     virtual void readTexts() {}
-    /// Puts what was read into the editor, whose signals are blocked.
+    /// Shows the last value read in the control. The control's signals are blocked in the meantime.
     virtual void showFeature() = 0;
-    /// To notice when a refresh shows another one.
+    /// Returns the integer in the control, for detecting whether a refresh has changed it.
     virtual std::int64_t shownNumber() const { return 0; }
-    /// False: there is nothing to write.
+    /// Returns false if there is nothing to write.
     virtual bool isEdited() const { return true; }
     virtual bool isEditable() const;
-    /// Writes, and shows what the camera made of it.
+    /// Writes the value, then reads it again and shows it, because the camera may have changed it.
     virtual void write();
     virtual QString readingProblem() const { return m_label + ": " + m_problem; }
     virtual QString writingProblem() const { return m_label + ": " + m_problem; }
-    /// Empty: none.
+    /// Returns the error message for a feature that can't be written now, or an empty string if `apply`
+    /// shouldn't report an error.
     virtual QString lockedProblem() const { return "Command cannot be sent to camera"; }
 
-    /// False: it went wrong, and `problem` tells how.
+    /// Runs `action`. Returns false if it throws; `problem` then describes the error.
     bool attempt(const std::function<void()>& action);
     void showKnown();
-    /// May ask the camera.
+    /// Returns true if the feature can be read now. May access the camera.
     bool isReadable() const { return GenApi::IsReadable(m_node); }
     GenicamCamera* camera() const { return m_camera.get(); }
     bool isLive() const { return m_isLive; }

@@ -24,7 +24,8 @@ QValidator::State QHexSpinBox::validate(QString& text, int&) const {
         return QValidator::Invalid;
     if (value >= minimum() && value <= maximum())
         return QValidator::Acceptable;
-    // More digits lead further away from 0.
+    // Typing more digits only moves the value further away from 0. So it can still become valid only if it is
+    // too close to 0 now.
     const bool mayGetThere = value < 0 ? value > maximum() : value < minimum();
     return mayGetThere ? QValidator::Intermediate : QValidator::Invalid;
 }

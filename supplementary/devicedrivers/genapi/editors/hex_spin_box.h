@@ -2,7 +2,7 @@
 
 #include <QSpinBox>
 
-/// Shows and reads its value in hexadecimal.
+/// A spin box in which the value is shown and entered in hexadecimal.
 class QHexSpinBox : public QSpinBox {
     Q_OBJECT
 
@@ -14,6 +14,6 @@ public:
     QValidator::State validate(QString& text, int& position) const override;
 
 private:
-    /// Without the unit.
+    /// Returns `text` without the unit.
     QString digits(const QString& text) const;
 };

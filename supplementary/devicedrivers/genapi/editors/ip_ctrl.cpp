@@ -41,7 +41,7 @@ IPCtrl::IPCtrl(QWidget* parent, int maxFieldLength, int fieldCount, const QStrin
         field->setValidator(new QRegExpValidator(fieldPattern, field));
         field->installEventFilter(this);
         connect(field, &QLineEdit::textEdited, this, [this, i] { onEdited(i); });
-        // With the margins that it draws itself.
+        // The 6 additional pixels are for the margins that the field draws itself.
         field->setMinimumWidth(field->fontMetrics().horizontalAdvance(QString(maxFieldLength, '0')) + 6);
         row->addWidget(field, 1);
         m_fields.append(field);
@@ -87,7 +87,8 @@ bool IPCtrl::eventFilter(QObject* object, QEvent* event) {
     }
     const bool isZeroAgain = line.text() == m_zeroText && key->text() == m_zeroText;
     if (isZeroAgain || key->text() == "," || key->text() == m_separator) {
-        // A full field has already led here: the separator is typed out of habit.
+        // When a field is full, the cursor has already moved here. Ignore a separator that the user then
+        // types out of habit.
         const bool isUntouched = line.selectedText() == line.text();
         if (isZeroAgain || !isUntouched)
             replaceNext(field);
@@ -112,7 +113,7 @@ void IPCtrl::onEdited(int field) {
     reportEdit();
 }
 
-/// What is typed next takes the place of what stands there.
+/// Moves the cursor to the field after `field` and selects its text, so that typing replaces it.
 void IPCtrl::replaceNext(int field) {
     if (field + 1 == m_fields.size())
         return;

@@ -6,36 +6,36 @@
 
 class QLineEdit;
 
-/// Edits an address field by field. Without further arguments: an IPv4 address.
+/// Edits an address that consists of several fields. By default, this is an IPv4 address.
 class IPCtrl : public QFrame {
     Q_OBJECT
 
 public:
-    /// `zeroText` completes a field at once. A `pointSize` of -1 keeps the font; a `fieldWidth` of 0
-    /// sets no greatest width.
+    /// When a field contains `zeroText`, it is complete, and the cursor moves to the next field. If
+    /// `pointSize` is -1, the font isn't changed. If `fieldWidth` is 0, the maximum width isn't limited.
     explicit IPCtrl(
         QWidget* parent = nullptr, int maxFieldLength = 3, int fieldCount = 4, const QString& separator = ".",
         const QRegExp& fieldPattern = QRegExp("^(0|[1-9]|[1-9][0-9]|1[0-9][0-9]|2([0-4][0-9]|5[0-5]))$"),
         const QString& zeroText = "0", int pointSize = -1, int fieldWidth = 28);
 
-    /// With empty parts for empty fields: "..." for an empty IPv4 address.
+    /// Returns all fields, even if they are empty. For an empty IPv4 address, this is "...".
     QString text() const;
-    /// Fields without a part keep their text.
+    /// Fields without a corresponding part in `text` keep their text.
     void setText(const QString& text);
 
     bool eventFilter(QObject* field, QEvent* event) override;
 
 signals:
     void textChanged(QString text);
-    /// By the user.
+    /// Emitted only if the user has changed the text.
     void textEdited(QString text);
-    /// Every field has all its characters, or no longer.
+    /// Emitted when all fields have become full, and when this is no longer the case.
     void sigTextFull(bool isFull);
 
 private:
-    /// What the user typed there.
+    /// Called when the user has changed the text of `field`.
     void onEdited(int field);
-    /// False: it isn't one.
+    /// Pastes an address from the clipboard. Returns false if the clipboard doesn't contain one.
     bool pasteAddress(int field);
     void goTo(int field, int cursor);
     void replaceNext(int field);

@@ -6,8 +6,8 @@
 
 #include <algorithm>
 
-/// The limits of a number, beside it. Where they have no room they are cut off, and stand in the tool
-/// tip.
+/// Shows the limits of a number next to its input field. If there isn't enough space, the text is shortened.
+/// The tooltip always contains all of it.
 class RangeLabel : public QLabel {
 public:
     RangeLabel() { setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred); }

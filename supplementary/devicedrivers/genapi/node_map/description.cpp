@@ -21,7 +21,7 @@ public:
         m_xml.readNextStartElement();
         if (!m_xml.hasError() && m_xml.name() != QLatin1String("RegisterDescription"))
             m_xml.raiseError("it isn't one of a camera");
-        // Cameras pad their files behind the last element, so that is where reading ends.
+        // Stop reading after the last element, because some cameras append padding to their files.
         for (int groups = 0; !m_xml.hasError();) {
             const QXmlStreamReader::TokenType token = m_xml.readNext();
             if (token == QXmlStreamReader::EndElement && --groups < 0)
@@ -54,7 +54,8 @@ private:
             m_nodes.push_back(std::move(node));
             return;
         }
-        // Its entries are registers of their own, with what they have in common.
+        // Each entry becomes a separate register, with a copy of the properties that all entries have in
+        // common.
         std::size_t common = 0;
         for (const Property& property : node.properties)
             common += sizeof property + property.text.size() + property.attribute.size();
@@ -78,7 +79,8 @@ private:
                 (element == Element::StructEntry && kind == Element::StructReg)) {
                 node.entries.push_back(readProperties(element, attribute("Name")));
             } else if (element == Element::IntSwissKnife && isRegister(kind)) {
-                // A formula for the address: a node that stands within its only user.
+                // This formula determines the register's address. Add it as a separate node, to which only
+                // this register refers.
                 std::string formula = attribute("Name");
                 if (formula.empty())
                     formula = "address " + std::to_string(m_nodes.size());
@@ -103,7 +105,8 @@ private:
 
     QXmlStreamReader m_xml;
     std::vector<NodeDescription> m_nodes;
-    /// Bytes that stand in the file once, and here for each entry of a StructReg.
+    /// Number of bytes copied so far because the common properties of a StructReg are repeated for each
+    /// entry.
     std::size_t m_copied = 0;
 };
 

@@ -8,8 +8,8 @@
 
 namespace GenApi {
 
-/// The nodes of an XML file, or of a ZIP file with one. Raises `LogicalErrorException` for a file
-/// that isn't whole.
+/// Returns the nodes in an XML file, or in a ZIP file that contains one. Throws `LogicalErrorException` if
+/// the file is incomplete or invalid.
 std::vector<NodeDescription> readDescription(const QByteArray& file);
 
 } // namespace GenApi

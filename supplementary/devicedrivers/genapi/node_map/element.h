@@ -6,8 +6,8 @@
 
 namespace GenApi {
 
-/// What the node map knows of a camera's description, by its names there. Everything else is
-/// skipped.
+/// The elements of a camera's description that the node map supports, with the same names as there. All other
+/// elements are skipped.
 enum class Element {
     Unknown,
 
@@ -110,7 +110,7 @@ inline bool isDependence(Element element) {
 struct Property {
     Element element;
     std::string text;
-    /// The attribute that goes with it: `Name`, `Index`, `Offset` or `pOffset`.
+    /// The attribute of this element: `Name`, `Index`, `Offset` or `pOffset`.
     std::string attribute;
 };
 
@@ -118,7 +118,7 @@ struct NodeDescription {
     Element kind;
     std::string name;
     std::vector<Property> properties;
-    /// An enumeration's.
+    /// The entries of an Enumeration or StructReg.
     std::vector<NodeDescription> entries;
 };
 

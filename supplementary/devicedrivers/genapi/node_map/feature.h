@@ -4,7 +4,7 @@
 
 namespace GenApi {
 
-// The public interfaces of numbers and texts, over the nodes where these come from.
+// These classes add the public interface of a number or a string to the node class that provides its value.
 
 template <typename Source>
 class IntegerFeature final : public Source, public IInteger {

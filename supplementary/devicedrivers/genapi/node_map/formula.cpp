@@ -24,7 +24,8 @@ std::int64_t truncated(Number value) {
     return value.isWhole() ? value.whole() : Number(std::trunc(value.real())).whole();
 }
 
-/// Whole numbers wrap around, as a camera's registers do.
+/// Applies `operation` to two numbers. Integers wrap around when they overflow, like the registers of a
+/// camera.
 template <typename Operation>
 Number wrapping(Number a, Number b, Operation operation) {
     if (areWhole(a, b))
@@ -73,7 +74,7 @@ template <double (*function)(double)>
 Number real(Number value) {
     return function(value.real());
 }
-/// Of whole numbers nothing is to be cut off.
+/// Applies `function`, which removes decimal places. Integers stay the same.
 template <double (*function)(double)>
 Number cut(Number value) {
     return value.isWhole() ? value : Number(function(value.real()));
@@ -91,10 +92,11 @@ Number sign(Number value) {
 struct Operator {
     std::string_view text;
     int precedence;
-    Number (*apply)(Number, Number); ///< null: the right side counts only at times
+    Number (*apply)(Number, Number); ///< null if the right side isn't always evaluated
 };
-/// Of two that begin alike the longer one first.
 constexpr int logicalOr = 1, logicalAnd = 2, powers = 11, unary = 12;
+// The parser uses the first operator that matches. So if two operators begin with the same characters, the
+// longer one must come first.
 const Operator operators[] = {
     {"||", logicalOr, nullptr},
     {"&&", logicalAnd, nullptr},
@@ -131,7 +133,7 @@ const struct {
 
 } // namespace
 
-/// Precedence climbing. What it reads becomes steps at once.
+/// Parses a formula by precedence climbing, and adds its steps to the `Formula` while reading.
 class FormulaParser {
 public:
     FormulaParser(Formula& formula, std::string_view text) : m_formula(formula), m_text(text), m_rest(text) {
@@ -175,7 +177,7 @@ private:
     }
     void push(std::int64_t value) { add({.kind = Step::Push, .number = value}); }
     std::size_t jump(Step::Kind kind) { return add({.kind = kind, .index = 0}); }
-    /// The jump leads to what comes next.
+    /// Makes `jump` lead to the next step that is added.
     void land(std::size_t jump) { m_formula.m_steps[jump].index = m_formula.m_steps.size(); }
 
     void expression() {
@@ -194,7 +196,7 @@ private:
         --m_depth;
     }
 
-    /// Operators of at least this precedence.
+    /// Parses an operand and all following operators that have at least this precedence.
     void operation(int precedence) {
         if (++m_depth > maxDepth)
             fail();
@@ -207,7 +209,7 @@ private:
                 break;
             m_rest.remove_prefix(found->text.size());
             if (found->apply) {
-                // 2 ** 3 ** 2 is 2 ** 9.
+                // Powers are evaluated from right to left: 2 ** 3 ** 2 is 2 ** 9.
                 operation(found->precedence + (found->precedence != powers));
                 add({.kind = Step::Combine, .binary = found->apply});
             } else {
@@ -217,7 +219,8 @@ private:
         --m_depth;
     }
 
-    /// "a && b" is "a ? b <> 0 : 0", "a || b" is "a ? 1 : b <> 0".
+    /// Parses the right side of a logical operator: "a && b" means "a ? b <> 0 : 0", and "a || b" means "a ?
+    /// 1 : b <> 0".
     void logical(int precedence) {
         const std::size_t toElse = jump(Step::JumpIfZero);
         const auto right = [&] {

@@ -11,24 +11,25 @@
 
 namespace GenApi {
 
-/// A division by zero, or another number that doesn't exist.
+/// Thrown if a formula has no valid result, for example because it divides by zero.
 class NoResult : public GenICam_3_1::LogicalErrorException {
     using LogicalErrorException::LogicalErrorException;
 };
 
-/// The arithmetic of a camera's description, such as "(X & 0xFF) * 2 ** Y". Constructor and
-/// `evaluate` raise `LogicalErrorException`.
+/// A formula in a camera's description, such as "(X & 0xFF) * 2 ** Y". The constructor and `evaluate` throw
+/// `LogicalErrorException` if the formula is invalid.
 class Formula {
 public:
     enum Arithmetic { Whole, Real };
-    /// Nothing: there is no such name.
+    /// Returns the value of the variable called `name`, or nothing if there is no such variable.
     using Names = std::function<std::optional<Number>(const std::string& name)>;
 
     explicit Formula(std::string_view text);
 
-    /// Asks for names only where the result depends on them, and for each but once.
+    /// Calculates the result. Calls `names` only for variables that the result depends on, and only once for
+    /// each of them.
     Number evaluate(Arithmetic arithmetic, const Names& names) const;
-    /// How much there is to calculate.
+    /// Returns the number of calculation steps.
     std::size_t size() const { return m_steps.size(); }
 
 private:
@@ -36,7 +37,7 @@ private:
     using Unary = Number (*)(Number);
     using Binary = Number (*)(Number, Number);
 
-    /// Works on a stack of numbers.
+    /// A calculation step, which takes its operands from a stack and pushes its result onto it.
     struct Step {
         enum Kind { Push, PushName, Apply, Combine, Jump, JumpIfZero } kind;
         union {

@@ -42,7 +42,7 @@ std::optional<Number> FormulaNode::valueOf(const std::string& name) const {
     if (const auto constant = named(Element::Constant, name); constant != properties.end())
         return parsed(constant->text);
 
-    // "X.Max" is the largest value of the variable X, which may also be listed by that whole name.
+    // "X.Max" is the maximum of the variable X. The description can list the variable as "X" or as "X.Max".
     const std::size_t dot = name.find('.');
     auto variable = named(Element::pVariable, name);
     if (variable == properties.end())
@@ -75,7 +75,8 @@ Number ConverterNode::fromLimit(bool isMaximum) const {
     try {
         return evaluate(Element::FormulaFrom, "TO", limit);
     } catch (const NoResult&) {
-        // "1000000 / TO" has no limit where TO may be 0.
+        // The result is unlimited if the formula divides by zero at this limit, such as "1000000 / TO" if TO
+        // can be 0.
         return limit < Number(std::int64_t(0)) ? Node::minimum() : Node::maximum();
     }
 }

@@ -7,7 +7,7 @@
 
 namespace GenApi {
 
-/// A value calculated from other nodes.
+/// A node whose value is calculated from other nodes.
 class FormulaNode : public Node {
 public:
     using Node::Node;
@@ -16,17 +16,17 @@ public:
 
 protected:
     EAccessMode sourceAccess(Locks locks) const override;
-    /// `name` has a value of its own in this formula.
+    /// Returns the result of `formula`, in which the variable `name` has the given `value`.
     Number evaluate(Element formula, const std::string& name = {}, Number value = 0.) const;
 
 private:
     Number evaluate(const Property& formula, const std::string& name, Number value) const;
     std::optional<Number> valueOf(const std::string& name) const;
 
-    mutable std::map<const Property*, Formula> m_formulas; ///< made when first needed
+    mutable std::map<const Property*, Formula> m_formulas; ///< parsed when first needed
 };
 
-/// Another node's value in other terms, to be read and written.
+/// Converts the value of another node, for example into a different unit, for reading and writing.
 class ConverterNode : public FormulaNode {
 public:
     using FormulaNode::FormulaNode;
@@ -41,7 +41,7 @@ protected:
 
 private:
     NodeFamily::Visit sourceNode() const { return node(textOf(Element::pValue)); }
-    /// What the other node's smallest or largest value becomes.
+    /// Returns the converted minimum or maximum of the other node.
     Number fromLimit(bool isMaximum) const;
 };
 

@@ -18,7 +18,7 @@ EAccessMode modeNamed(const std::string& name) {
     return name == "RO" ? RO : name == "WO" ? WO : name == "NA" ? NA : name == "NI" ? NI : RW;
 }
 
-/// What both allow.
+/// Returns the access mode that allows only what both modes allow.
 EAccessMode both(EAccessMode a, EAccessMode b) {
     if (a == NI || b == NI)
         return NI;

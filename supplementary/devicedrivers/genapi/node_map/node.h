@@ -30,20 +30,23 @@ public:
     EAccessMode GetAccessMode() const override;
     void InvalidateNode() override;
 
-    /// About the feature that was asked for, by its name: a person doesn't know what lies behind it.
+    /// Returns an error message that consists of the feature's name and `rest`. The feature is the one that
+    /// the caller uses, even if the error occurred in a node that it depends on, because the user doesn't
+    /// know these nodes.
     std::string sentence(const std::string& rest) const;
 
     NodeFamily& family() const { return m_family; }
     const NodeDescription& description() const { return m_description; }
-    /// Its place among the family's nodes.
+    /// Position in `NodeFamily::nodes`.
     std::size_t index = 0;
 
-    /// Whether a node is locked matters for writing alone, and may have to be read from the camera.
+    /// Whether to take into account that the node may be locked. This matters only for writing, and checking
+    /// it may require reading from the camera.
     enum Locks { WithLocks, WithoutLocks };
     EAccessMode access(Locks locks = WithLocks) const;
     bool isReadable() const;
 
-    // What a kind of node doesn't have raises `LogicalErrorException`.
+    // These functions throw `LogicalErrorException` if this kind of node doesn't support them.
     virtual Number value() const;
     virtual void assign(Number value);
     virtual std::string text() const;
@@ -52,30 +55,31 @@ public:
     virtual Number minimum() const;
     virtual Number maximum() const;
     virtual std::int64_t increment() const { return 1; }
-    /// "Value", "Min", "Max", "Inc" or "Entry." with an entry's name, as formulas write behind a
-    /// variable.
+    /// Returns what formulas append to the name of a variable: "Value", "Min", "Max", "Inc", or "Entry."
+    /// followed by the name of an entry.
     virtual Number aspect(const std::string& name) const;
 
-    /// The bytes that it has read.
+    /// Discards the bytes read from the camera.
     virtual void clearCache() {}
 
 protected:
-    // The public interfaces of the derived classes consist of these.
+    // Derived classes use these functions to implement their public interfaces.
     Number read(bool ignoreCache) const;
     void write(Number value, bool verify);
     void requireReadable() const;
     void requireWritable() const;
     std::string inWords(Number value) const;
 
-    /// Where the value comes from, apart from what the description says of the node itself.
+    /// Returns the access mode of the source from which the value comes. Restrictions in this node's own
+    /// description are added by `access`.
     virtual EAccessMode sourceAccess(Locks) const { return RO; }
-    /// Whether the value is a whole number.
+    /// Returns true if the value is an integer.
     bool isWhole() const;
 
     const Property* find(Element element) const;
     const Property* find(std::initializer_list<Element> elements) const;
     std::string textOf(Element element) const;
-    /// Of this node, or of the one where its value comes from.
+    /// Returns the text of `element` for this node, or else for the node from which the value comes.
     std::string inheritedText(Element element) const;
     ERepresentation representation() const;
     std::int64_t displayPrecision() const;
@@ -83,13 +87,14 @@ protected:
     /// because the returned `Visit` detects nodes that depend on each other in circles. Throws
     /// `LogicalErrorException` in that case, and if there is no such node.
     NodeFamily::Visit node(const std::string& name) const;
-    /// A property's number, or that of the node which it names.
+    /// Returns the number in `property`, or the value of the node that it names.
     Number numberOf(const Property& property) const;
     std::int64_t wholeOf(std::initializer_list<Element> elements, std::int64_t otherwise) const;
     Number parsed(const std::string& text) const;
 
 private:
-    /// Of a node that says whether this one is available: false too where that can't be read.
+    /// Returns true if the node named in `property` isn't 0. Returns false if it can't be read. Such nodes
+    /// determine whether this one is implemented, available or locked.
     bool isSet(const Property& property) const;
 
     NodeFamily& m_family;

@@ -11,7 +11,8 @@ NodeFamily::~NodeFamily() = default;
 void NodeFamily::add(std::unique_ptr<Node> node) {
     node->index = m_nodes.size();
     const std::string& name = node->description().name;
-    // The entries of an enumeration have names of their own.
+    // The names of enumeration entries are independent of those of other nodes, so `find` must not return
+    // them.
     if (node->description().kind != Element::EnumEntry && !name.empty())
         m_byName.emplace(name, node.get());
     if (const auto asRegister = dynamic_cast<RegisterNode*>(node.get()))
@@ -53,7 +54,8 @@ void NodeFamily::readFromCamera(const Node& node, const std::function<void()>& r
         throw GenICam_3_1::LogicalErrorException(
             node.sentence("takes too long: it is computed from too many of the camera's values."));
     read();
-    // A camera that is still busy, with a user set perhaps, takes its time for the first one alone.
+    // Measure the time from the first response, because only that one is slow if the camera is still busy,
+    // for example with loading a user set.
     m_firstResponse = m_firstResponse.value_or(Clock::now());
 }
 

@@ -26,27 +26,30 @@ public:
     NodeFamily();
     ~NodeFamily();
 
-    /// The first of a name stays.
+    /// Adds a node. If several nodes have the same name, `find` returns the first one.
     void add(std::unique_ptr<Node> node);
-    /// Null: there is none.
+    /// Returns null if there is no such node.
     Node* find(std::string_view name) const;
     const std::vector<std::unique_ptr<Node>>& nodes() const { return m_nodes; }
     const std::vector<RegisterNode*>& registers() const { return m_registers; }
-    /// Tells what was before what.
+    /// Returns a number that is higher than all previous ones, for finding out which of two things happened
+    /// first.
     std::uint64_t nextMoment() { return ++m_moment; }
 
-    /// All that depends on a node's value forgets what it knows.
+    /// Discards all cached values that depend on the value of `node`.
     void changed(const Node& node);
-    /// So does what lies in the bytes of the camera that this node writes.
+    /// Does the same as `changed`, and discards the cached bytes of all other registers that overlap with
+    /// `by`.
     void written(const RegisterNode& by);
-    /// All that a node's value depends on is read anew.
+    /// Discards all cached values that the value of `node` depends on, so that they are read again.
     void clearCachesUsedBy(const Node& node);
 
-    /// Has the camera asked for a part of a node's value. Raises `LogicalErrorException` instead where that
-    /// value already takes too long: the main thread waits for it.
+    /// Calls `read`, which reads a part of the value of `node` from the camera. If reading this value has
+    /// already taken too long, throws `LogicalErrorException` instead, because the main thread may be waiting
+    /// for it.
     void readFromCamera(const Node& node, const std::function<void()>& read);
 
-    /// One use of the map, or of a node, from outside.
+    /// Locks the map while code outside of it uses the map or a node.
     class Call {
     public:
         explicit Call(NodeFamily& family) : m_lock(family.m_mutex) {
@@ -56,7 +59,7 @@ public:
         explicit Call(const Node& node);
         ~Call() { m_subject = nullptr; }
 
-        /// The node that this thread uses. Null: there is none.
+        /// Returns the node that this thread is using from outside the map, or null if there is none.
         static const Node* subject() { return m_subject; }
 
     private:
@@ -96,7 +99,7 @@ private:
     std::size_t m_work = 0;
     std::optional<std::chrono::steady_clock::time_point> m_firstResponse;
     std::uint64_t m_moment = 0;
-    std::vector<Links> m_links; ///< made when first needed
+    std::vector<Links> m_links; ///< created when first needed
 };
 
 } // namespace GenApi

@@ -14,7 +14,7 @@ namespace GenApi {
 
 namespace {
 
-/// What an event's message brings, read like a camera's memory.
+/// The message of an event, which can be read like a camera's memory.
 class EventMessage : public Port {
 public:
     explicit EventMessage(const QByteArray& bytes) : m_bytes(bytes) {}

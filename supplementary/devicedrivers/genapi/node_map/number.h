@@ -6,14 +6,14 @@
 
 namespace GenApi {
 
-/// A feature's value on its way between nodes: whole or not.
+/// An integer or a floating-point number, for passing values between nodes.
 class Number {
 public:
     Number(std::int64_t value) : m_isWhole(true), m_whole(value) {}
     Number(double value) : m_isWhole(false), m_real(value) {}
 
     bool isWhole() const { return m_isWhole; }
-    /// Rounded; the nearest possible one where it is too large.
+    /// Returns the rounded number. If it doesn't fit, returns the closest possible integer.
     std::int64_t whole() const {
         if (m_isWhole)
             return m_whole;

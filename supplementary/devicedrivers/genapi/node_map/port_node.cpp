@@ -5,7 +5,7 @@
 namespace GenApi {
 
 std::optional<std::uint64_t> PortNode::eventId() const {
-    // Always hexadecimal, mostly without "0x".
+    // The ID is always hexadecimal, usually without "0x".
     const std::string text = textOf(Element::EventID);
     const char* const begin = text.data() + (text.starts_with("0x") || text.starts_with("0X") ? 2 : 0);
     const char* const end = text.data() + text.size();

@@ -7,14 +7,14 @@
 
 namespace GenApi {
 
-/// Where registers lie: the camera's memory, or the last message of an event.
+/// The memory that contains registers. This is the camera's memory, or the last message of an event.
 class PortNode : public Node {
 public:
     using Node::Node;
 
     EInterfaceType GetPrincipalInterfaceType() const override { return intfIPort; }
 
-    /// Null as long as there is none.
+    /// Returns null until a port is connected.
     Port* port() const { return m_port.get(); }
     void connect(std::shared_ptr<Port> port) { m_port = std::move(port); }
     std::optional<std::uint64_t> eventId() const;

@@ -108,7 +108,8 @@ const std::vector<std::uint8_t>& RegisterNode::bytes() const {
     m_address = address;
     m_bytes.resize(length);
     const bool isCachable = textOf(Element::Cachable) != "NoCache";
-    // Cameras answer many questions with the bits of one register.
+    // Many features are stored in the same register. If another node has already read the same bytes, use
+    // them.
     const std::vector<RegisterNode*>& registers = family().registers();
     const auto twin = std::find_if(registers.begin(), registers.end(), [&](const RegisterNode* other) {
         return other->m_isKnown && other->m_readAt > m_cacheClearedAt && other->liesAt(port, address, length);
@@ -138,8 +139,8 @@ void RegisterNode::store(std::vector<std::uint8_t> bytes) {
     m_port = &port();
     m_address = address();
     m_bytes = std::move(bytes);
-    // Before writing, since a camera may have done it and not answer. What was written isn't taken
-    // for known afterwards: cameras round it.
+    // Discard the cached values before writing, because the camera may write the value and then fail to
+    // respond. The written bytes aren't cached either, because cameras round values.
     family().written(*this);
     openPort(*m_port).write(m_bytes.data(), m_address, m_bytes.size());
 }
@@ -153,7 +154,7 @@ IntegerRegister::Bits IntegerRegister::bits() const {
     std::int64_t highest = wholeOf({Element::Bit, Element::MSB}, all - 1);
     if (std::min(lowest, highest) < 0 || std::max(lowest, highest) >= all)
         throw LogicalErrorException(sentence("can't be used: it has bits outside its register."));
-    // Big-endian registers have bit 0 at the top.
+    // In big-endian registers, bit 0 is the most significant bit.
     if (isBigEndian()) {
         lowest = all - 1 - lowest;
         highest = all - 1 - highest;
@@ -186,7 +187,7 @@ void IntegerRegister::assign(Number value) {
 
     std::vector<std::uint8_t> bytes(length(1, 8));
     if (count < 8 * bytes.size() && isReadable()) {
-        // The camera may have changed the other bits itself.
+        // Read the register again, because the camera may have changed the other bits itself.
         clearCache();
         bytes = this->bytes();
     }

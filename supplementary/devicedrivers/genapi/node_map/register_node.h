@@ -7,7 +7,7 @@ namespace GenApi {
 class Port;
 class PortNode;
 
-/// Bytes of the camera. What was read is known until something makes it doubtful.
+/// A register in the camera. Bytes that have been read are cached until they may have changed.
 class RegisterNode : public Node, public IRegister {
 public:
     using Node::Node;
@@ -19,19 +19,20 @@ public:
     void Set(const void* bytes, std::size_t length) override;
 
     void clearCache() override;
-    /// What lies, in part, where the other one has just written.
+    /// Discards the cached bytes if they overlap with those of the register `written`.
     void clearCacheIfOverlapping(const RegisterNode& written);
 
 protected:
     EAccessMode sourceAccess(Locks locks) const override;
     const std::vector<std::uint8_t>& bytes() const;
-    /// As many as `length` says.
+    /// Writes the register. The number of `bytes` must be `length()`.
     void store(std::vector<std::uint8_t> bytes);
-    /// Raises `LogicalErrorException` where it isn't in the given range.
+    /// Returns the length in bytes. Throws `LogicalErrorException` if it isn't in the given range.
     std::size_t length(std::size_t minLength = 1, std::size_t maxLength = 16 << 20) const;
-    /// As the description has it, which counts its bits by that.
+    /// Returns true if the register is big-endian according to the description. This also determines how the
+    /// description numbers the bits.
     bool isBigEndian() const { return textOf(Element::Endianess) == "BigEndian"; }
-    /// As its bytes come.
+    /// Returns true if the port transfers the bytes of this register in big-endian order.
     bool areBytesBigEndian() const;
 
 private:
@@ -41,7 +42,7 @@ private:
 
     bool liesAt(const PortNode& port, std::uint64_t address, std::size_t length) const;
 
-    // The bytes read last, with their place, for it may depend on other features.
+    // The last bytes and their address, which can change because it may depend on other features.
     mutable const PortNode* m_port = nullptr;
     mutable std::uint64_t m_address = 0;
     mutable std::vector<std::uint8_t> m_bytes;
@@ -50,7 +51,7 @@ private:
     std::uint64_t m_cacheClearedAt = 0;
 };
 
-/// A whole number in some or all bits of its register.
+/// An integer in some or all bits of its register.
 class IntegerRegister : public RegisterNode {
 public:
     using RegisterNode::RegisterNode;

@@ -23,7 +23,8 @@ using GenICam_3_1::LogicalErrorException;
                                 std::to_string(maxDescriptionSize >> 20) + " MiB.");
 }
 
-/// A record within the archive whose fields are checked against its end.
+/// A record in the ZIP file. The constructor checks that the record doesn't extend beyond the end of the
+/// file.
 class Record {
 public:
     Record(const QByteArray& file, std::int64_t offset, const char* signature, int size)

@@ -6,11 +6,11 @@
 
 namespace GenApi {
 
-/// More than any camera's description: whatever is larger is broken or malicious.
+/// Larger than the description of any camera. A file that exceeds this size must be broken or malicious.
 constexpr std::size_t maxDescriptionSize = 64 << 20;
 
 bool isZip(const QByteArray& file);
-/// The first XML file in it. Raises `LogicalErrorException`.
+/// Returns the first XML file in the ZIP file. Throws `LogicalErrorException` if that isn't possible.
 QByteArray unzipDescription(const QByteArray& file);
 
 } // namespace GenApi

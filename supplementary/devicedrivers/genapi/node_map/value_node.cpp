@@ -114,12 +114,12 @@ bool CommandNode::IsDone(bool) const {
     const NodeFamily::Call call(*this);
     if (!m_isRunning)
         return true;
-    // Cameras take the command out of its register when it is done.
+    // Cameras remove the command from its register when it is done.
     family().clearCachesUsedBy(*this);
     if (find(Element::pValue) && isReadable() && value().whole() == command())
         return false;
     m_isRunning = false;
-    // By now it may have changed more than when it began.
+    // The command may have changed more features since it was started.
     family().changed(*this);
     return true;
 }

@@ -7,7 +7,7 @@
 
 namespace GenApi {
 
-/// A value that lies in another node, in one of several others, or in the map itself.
+/// A node whose value is stored in another node, in one of several other nodes, or in the map itself.
 class ValueNode : public Node {
 public:
     using Node::Node;
@@ -24,12 +24,13 @@ protected:
     EAccessMode sourceAccess(Locks locks) const override;
 
 private:
-    /// The property that holds or names the value now. Null: there is none.
+    /// Returns the property that currently contains the value, or that names the node with the value. Returns
+    /// null if there is none.
     const Property* valueProperty() const;
-    /// Nothing: the value lies in the map.
+    /// Returns the node that has the value, or nothing if the value is stored in the map.
     NodeFamily::Visit sourceNode() const;
 
-    // What was written, in place of what the description says.
+    // Values that have been written. They replace those in the description.
     std::map<const Property*, Number> m_written;
     std::optional<std::string> m_writtenText;
 };
@@ -77,7 +78,7 @@ public:
 
 class EnumerationNode final : public ValueNode, public IEnumeration {
 public:
-    /// The entries belong to the family.
+    /// `entries` are owned by `family`.
     EnumerationNode(NodeFamily& family, NodeDescription description, std::vector<EnumEntryNode*> entries);
 
     EInterfaceType GetPrincipalInterfaceType() const override { return intfIEnumeration; }
@@ -92,7 +93,7 @@ public:
     Number aspect(const std::string& name) const override;
 
 private:
-    /// Null: there is none.
+    /// Both functions return null if there is no such entry.
     EnumEntryNode* entry(std::int64_t value) const;
     EnumEntryNode* entry(const std::string& symbolic) const;
 

@@ -5,5 +5,6 @@
 
 class GenicamCamera;
 
-/// How long the camera has had power, by its own clock. Empty: it has none.
+/// Returns how long the camera has had power, according to its own clock. Returns nothing if it doesn't have
+/// one.
 std::optional<std::chrono::duration<double>> cameraUptime(const GenicamCamera& camera);

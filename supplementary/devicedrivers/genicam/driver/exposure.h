@@ -2,11 +2,12 @@
 
 class GenicamCamera;
 
-/// The camera's exposure time, whatever it calls that. Without such a feature nothing happens.
+/// The camera's exposure time, for which cameras use different feature names. These functions do nothing if
+/// the camera has no such feature.
 namespace Exposure {
 
 void set(const GenicamCamera& camera, double value);
-/// Each may be null.
+/// Each of the pointers may be null.
 void get(const GenicamCamera& camera, double* value, double* minimum, double* maximum);
 
 } // namespace Exposure

@@ -39,7 +39,7 @@ void FrameFormat::describe(StreamingDeviceInfo& info) const {
         describeAs(StreamingDeviceInfo::Video, isRgb ? "24-bit RGB" : "24-bit BGR");
         info.colorModel = StreamingDeviceInfo::Rgb;
         info.redBits = info.greenBits = info.blueBits = 8;
-        // Hosts that know the format by its number don't look at these.
+        // Hosts that support `videoFormat` ignore these values.
         info.redShift = isRgb ? 16 : 0;
         info.greenShift = 8;
         info.blueShift = isRgb ? 0 : 16;

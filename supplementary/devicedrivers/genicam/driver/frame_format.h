@@ -3,15 +3,16 @@
 #include "interfaces/streaming_device_info.h"
 #include "supplementary/devicedrivers/genicam/pixel_formats.h"
 
-/// The pictures that a camera delivers.
+/// The size and pixel format of the pictures that a camera sends.
 struct FrameFormat {
     GenicamPixelFormat pixels;
     std::uint32_t width;
     std::uint32_t height;
 
-    /// Bytes of a picture.
+    /// Returns the size of a picture in bytes.
     std::uint64_t size() const;
-    /// Packed pixels fill whole bytes only in rows of a multiple of so many; 0: this row does.
+    /// Packed pixels fill whole bytes only if the width is a multiple of a certain number. Returns this
+    /// number if `width` isn't a multiple of it, otherwise 0.
     std::uint32_t missedWidthMultiple() const;
     void describe(StreamingDeviceInfo& info) const;
     bool operator==(const FrameFormat& other) const {

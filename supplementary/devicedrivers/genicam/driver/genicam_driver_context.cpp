@@ -23,7 +23,7 @@ namespace {
 
 constexpr FrameFormat defaultFormat{{0x01080001, Common::VideoFormat::Monochrome, 8}, 640, 480};
 
-/// None: the program has no such pictures.
+/// Returns nothing if the program doesn't support the format of the camera's pictures.
 std::optional<FrameFormat> formatOf(const GenicamCamera& camera) {
     constexpr auto maxSize = std::numeric_limits<std::int32_t>::max();
     const auto orDefault = [](std::int64_t value, std::uint32_t usual) {
@@ -105,7 +105,7 @@ void GenicamDriverContext::getConfig(void* block) const {
     std::memcpy(block, &m_config, sizeof m_config);
 }
 
-/// Nothing changes at the camera until it is connected anew.
+/// The settings take effect when the camera is connected again.
 void GenicamDriverContext::setConfig(const void* block) {
     constexpr std::uint64_t firstRevision = 1;
     std::memcpy(&m_config, block, sizeof m_config);
@@ -114,7 +114,7 @@ void GenicamDriverContext::setConfig(const void* block) {
         m_config.usb3.maxQueuedTransfers = U3VConfig().maxQueuedTransfers;
     }
     m_config.revision = GenicamConfigBlock::currentRevision;
-    // Whatever stood there, it ends.
+    // Make sure that all strings are terminated, regardless of what was stored.
     const auto end = [](auto& text) { text[std::size(text) - 1] = 0; };
     end(m_config.cameraIdentifier);
     end(m_config.displayName);
@@ -128,7 +128,7 @@ bool GenicamDriverContext::notifyConfigChanged(bool renewWidget) {
         reportUnusableFormat();
         return false;
     }
-    // While it is being opened, or its dialog is shown, the host asks by itself.
+    // While the device is being opened or its dialog is shown, the host requests this information itself.
     if (m_isOpen && !m_isDialogShown) {
         const auto info = std::make_unique<StreamingDeviceInfo>();
         m_format.describe(*info);
@@ -156,7 +156,8 @@ GenicamDriverContext::CameraState GenicamDriverContext::refreshCameraState() {
             m_lastResponse = std::chrono::steady_clock::now();
         m_format = m_lastState.format.value_or(m_format);
     } catch (const std::exception& problem) {
-        // It may have just begun to answer: it is looked for until it can tell.
+        // The camera may only just have started to respond. The search continues until it can report its
+        // format.
         m_lastState = {.reason = problem.what()};
         reportConnectionLoss();
     }
@@ -166,7 +167,7 @@ GenicamDriverContext::CameraState GenicamDriverContext::refreshCameraState() {
 void GenicamDriverContext::connectConfiguredCamera() {
     const QString identifier = m_config.cameraIdentifier;
     logVerbose("Connecting Configured Camera");
-    // The program waits for it: whoever takes longer is looked for afterwards.
+    // The program is waiting for this. The search for missing cameras will find those that are slow to reply.
     const QStringList cameras =
         m_manager->deviceList(nullptr, {.wanted = identifier, .skipsSlowCameras = true});
     logVerbose("Passed discover: Connecting Configured Camera");
@@ -191,7 +192,7 @@ void GenicamDriverContext::loadStartupUserSet() {
             camera->setEnumerationIntValue(selector, m_config.startupUserSet);
         if (selector && load)
             camera->executeCommand(load);
-        // All may be different now.
+        // All features may have changed.
         camera->nodeMap()->InvalidateNodes();
     } catch (const std::exception&) {
         logToHost(Warning, "Failed to load user set", "Unable to load the selected startup user set.");
@@ -223,7 +224,7 @@ bool GenicamDriverContext::checkForNewCameras() {
 }
 
 bool GenicamDriverContext::chooseCamera() {
-    // Without a screen nobody chooses.
+    // Without a screen, the user can't choose a camera.
     if (!DeviceDriver::canShowDialogs())
         return false;
     const GenicamConfigBlock before = m_config;
@@ -240,7 +241,7 @@ bool GenicamDriverContext::chooseCamera() {
     if (!isAccepted || !m_isNew)
         return isAccepted;
     m_hasReportedConnectionLoss = false;
-    // It is looked for should it not be connected yet.
+    // If the camera isn't connected yet, it is searched for.
     setConfigText(m_config.cameraIdentifier, dialog.optionsWidget()->selectedCamera().toStdString());
     return true;
 }
@@ -261,7 +262,7 @@ QWidget* GenicamDriverContext::embedDialog(bool /*recreate*/) {
     return m_optionsWidget;
 }
 
-// Its loss and return
+// Disconnection and reconnection
 
 QString GenicamDriverContext::missingCamera() const {
     const bool isLookedFor = m_isOpen && !m_isDialogShown && !m_manager->isChangingCamera();
@@ -280,12 +281,13 @@ bool GenicamDriverContext::connectMissingCamera() {
     const auto lastResponse = m_lastResponse;
     if (!refreshCameraState().isConnected)
         return false;
-    // What the user has changed since outlives a short loss of the network.
+    // If the camera only lost its network connection for a short time, keep what the user has changed since
+    // it was started.
     const bool hadPower = lastResponse && hasHadPowerSince(*lastResponse);
     if (!hadPower)
         loadStartupUserSet();
     const bool isChanged = !hadPower && m_config.startupUserSet == -1;
-    // As grave as the loss, in whose place the host shows it.
+    // Use the same severity as for the disconnection, because the host shows this message in its place.
     if (std::exchange(m_hasReportedConnectionLoss, false))
         logToHost(Warning, QString::fromStdString(host().cameraName()) + ':',
                   isChanged
@@ -295,9 +297,10 @@ bool GenicamDriverContext::connectMissingCamera() {
     return true;
 }
 
-/// False: its clock has begun anew, or it has none.
+/// Returns true if the camera has had power since `time`. Returns false if its clock has started again in the
+/// meantime, or if it has no clock.
 bool GenicamDriverContext::hasHadPowerSince(std::chrono::steady_clock::time_point time) const {
-    // Two clocks never run alike.
+    // Two clocks never run at exactly the same speed.
     constexpr double tolerance = 1.01;
     try {
         const auto uptime = cameraUptime(*m_manager->currentCamera());
@@ -316,7 +319,7 @@ void GenicamDriverContext::reportUnusableFormat() {
 
 // Frames
 
-/// Once: the host tries again and again.
+/// Reports each error only once, because the host keeps trying to start the camera.
 void GenicamDriverContext::reportStartError(Severity severity, const QString& title, const QString& text) {
     if (std::exchange(m_reportedStartError, text) != text)
         logToHost(severity, title, text);
@@ -331,14 +334,15 @@ Problem GenicamDriverContext::missingCameraProblem() const {
 Problem GenicamDriverContext::reportMissingCamera(Severity severity) {
     const Problem problem = missingCameraProblem();
     const QString text = QString::fromStdString(problem.text);
-    // The manager has told its own.
+    // The manager has already reported its own errors.
     if (text != m_manager->connectError())
         reportStartError(severity, QString::fromStdString(problem.title), text);
     return problem;
 }
 
-/// The camera may have changed its pictures: along with another feature, or for another program. In the
-/// buffers for those before they would be damaged, or never whole.
+/// Throws a `Problem` if the format of the camera's pictures has changed, either together with another
+/// feature or because another program has changed it. In buffers for the previous format, the new pictures
+/// would be damaged or never complete.
 void GenicamDriverContext::checkFormat() {
     if (!cameraState().isConnected || m_manager->isChangingCamera())
         return;
@@ -350,13 +354,13 @@ void GenicamDriverContext::checkFormat() {
     refreshCameraState();
     if (m_format == before)
         return;
-    // The host sees that, and arms it at once with buffers for the new ones.
+    // After this, the host immediately starts the camera again, with buffers for the new format.
     notifyConfigChanged(true);
     throw Problem{"The camera has changed the size or the format of its pictures. The next start has the "
                   "new ones."};
 }
 
-/// Throws what hinders the camera.
+/// Throws a `Problem` if the camera can't be started.
 void GenicamDriverContext::checkReadiness() {
     if (!isCameraChosen())
         throw Problem{DeviceDriver::noCameraSelected};
@@ -418,7 +422,8 @@ Frame GenicamDriverContext::takeFromStream(Take take) {
             if (Frame frame = take(*stream))
                 return frame;
     }
-    // While the camera is gone or being changed, nothing else keeps the host from asking at once.
+    // If the camera is disconnected or being changed, wait here. Otherwise, the host would immediately
+    // request the next frame again.
     std::unique_lock lock(m_stopMutex);
     m_stopped.wait_until(lock, end, [this] { return isStopped().load(); });
     return {};
@@ -481,7 +486,7 @@ int GenicamDriverContext::generalControl(int request, const Arguments& arguments
     return 1;
 }
 
-// What the camera and its manager ask
+// Services for the camera and its manager
 
 void GenicamDriverContext::logToHost(Severity severity, const QString& title, const QString& text) {
     host().logMessage(Common::Log::Level(severity), title.toStdString(), text.toStdString());
@@ -492,7 +497,7 @@ void GenicamDriverContext::logVerbose(const QString& text) {
         logToHost(Warning, "Warning", text);
 }
 
-/// No event may throw.
+/// Event handlers must not throw, so this function reports exceptions instead.
 void GenicamDriverContext::callGuarded(const std::function<void()>& function) noexcept {
     try {
         function();

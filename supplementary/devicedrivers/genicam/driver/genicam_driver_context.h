@@ -37,7 +37,7 @@ public:
     GenicamDriverContext(const DeviceDriver::Host& host, MakeManager makeManager);
     ~GenicamDriverContext() noexcept(false) override;
 
-    /// False: the user chose no new camera.
+    /// Returns false if the user hasn't chosen a camera for a new device.
     bool open(const DeviceDriver::OpenParameters& parameters);
 
     void getConfig(void* block) const override;
@@ -67,28 +67,30 @@ public:
     GenICamOptionsWidget* optionsWidget() const override { return m_optionsWidget; }
 
 protected:
-    /// Whoever derives does so first in its destructor: until then other threads ask for its services.
+    /// Disconnects the camera. Derived classes must call this first in their destructors, because other
+    /// threads use the services of this object until then.
     void releaseCamera();
     const GenicamConfigBlock& config() const { return m_config; }
     GenicamCameraManager& manager() const { return *m_manager; }
     const FrameFormat& format() const { return m_format; }
 
-    /// All that are quick to answer, else all.
+    /// Returns the cameras that reply quickly. If there are none, waits for all others.
     QStringList findCameras() const;
-    /// Throws why there is nothing to choose from. False: the user knows it already.
+    /// Throws a `Problem` with the reason if there are no cameras for a new device. Returns false if the user
+    /// already knows the reason.
     virtual bool checkForNewCameras();
     virtual DeviceDriver::Problem missingCameraProblem() const;
-    /// The next frame that is handed over, in the host's acquisition thread.
+    /// Returns the next frame in hand-over mode. Called on the host's acquisition thread.
     GenicamStream::ReceivedFrame waitForFrame(std::chrono::milliseconds timeout);
 
 private:
     static constexpr int hostBufferCount = 10;
-    /// What there is of the camera.
+    /// The state of the connection to the camera.
     struct CameraState {
         bool isConnected = false;
-        /// Why it isn't; empty: nobody knows.
+        /// Why the camera isn't connected. Empty if the reason is unknown.
         QString reason{};
-        /// None: its pictures can't be used.
+        /// Empty if the program can't use the camera's pictures.
         std::optional<FrameFormat> format{};
 
         bool isUnusable() const { return isConnected && !format; }
@@ -97,14 +99,14 @@ private:
     // The camera
     bool isCameraChosen() const { return *m_config.cameraIdentifier != 0; }
     CameraState cameraState() const;
-    /// Has it tell what it delivers now.
+    /// Reads the current format from the camera, and returns the new state.
     CameraState refreshCameraState();
     void connectConfiguredCamera();
     void loadStartupUserSet();
-    /// False: the user cancelled.
+    /// Returns false if the user canceled.
     bool chooseCamera();
 
-    // Its loss and return
+    // Disconnection and reconnection
     QString missingCamera() const;
     bool connectMissingCamera();
     bool hasHadPowerSince(std::chrono::steady_clock::time_point time) const;
@@ -126,28 +128,28 @@ private:
     const int m_streamingDeviceId;
     std::atomic<bool> m_isOpen = false;
 
-    // The main thread's own.
+    // Main thread only.
     GenicamConfigBlock m_config;
-    /// As the host knows it.
+    /// The format that the host knows.
     FrameFormat m_format;
-    /// As the camera was asked last: it may be lost by now.
+    /// The state when the camera was last queried. It may have been disconnected since then.
     CameraState m_lastState;
-    /// When it told its format last.
+    /// When the camera last reported its format.
     std::optional<std::chrono::steady_clock::time_point> m_lastResponse;
     bool m_isNew = false;
     bool m_isDialogShown = false;
     bool m_isArmed = false;
     bool m_hasReportedConnectionLoss = false;
-    /// Why it couldn't be armed.
+    /// The last reported reason why the camera couldn't be started.
     QString m_reportedStartError;
 
     std::mutex m_stopMutex;
     std::condition_variable m_stopped;
 
-    /// Receives what is queued for the main thread.
+    /// Receives calls that are queued for the main thread.
     QObject m_mainThread;
     std::shared_ptr<GenicamCameraManager> m_manager;
-    /// The latest; the host or its dialog may delete it.
+    /// The settings page that was created last. The host or its dialog may delete it.
     QPointer<GenICamOptionsWidget> m_optionsWidget;
     MissingCameraSearch m_search;
 };

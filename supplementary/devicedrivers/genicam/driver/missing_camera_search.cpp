@@ -8,8 +8,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::chrono::milliseconds usualPause = 2s;
-/// After each attempt to connect a camera that is there and refuses, the next one waits twice as
-/// long: an attempt holds up the user.
+/// If the camera is found but can't be connected, the pause doubles after each attempt, up to this limit.
+/// Each attempt blocks user input for a while.
 constexpr std::chrono::milliseconds maxPause = 32s;
 
 } // namespace
@@ -38,7 +38,7 @@ void MissingCameraSearch::look() {
         try {
             isFound = m_owner.findCamera(identifier);
         } catch (...) {
-            // The network may be gone, too: it is looked for again.
+            // The network may be unavailable, too. The search will be repeated.
         }
         QMetaObject::invokeMethod(
             &m_timer, [this, identifier] { takeResult(identifier); }, Qt::QueuedConnection);
@@ -48,7 +48,7 @@ void MissingCameraSearch::look() {
 
 void MissingCameraSearch::takeResult(const QString& identifier) {
     const bool isFound = m_search.get();
-    // It may have been stopped, or the user may have connected a camera meanwhile.
+    // In the meantime, the search may have been stopped, or the user may have connected a camera.
     if (!m_timer.isActive() || m_owner.missingCamera() != identifier)
         return;
     const bool hasConnectFailed = isFound && !m_owner.connectCamera();

@@ -6,21 +6,21 @@
 #include <functional>
 #include <future>
 
-/// Looks every 2 s for the camera that should be there, while it isn't, and has it connected once it
-/// is found. It looks in a thread of its own; all else happens in the main thread.
+/// Searches for a missing camera every 2 s, and connects to it once it is found. The search runs on a
+/// separate thread, everything else on the main thread.
 class MissingCameraSearch {
 public:
     struct Owner {
-        /// Its identifier; empty while none is missing.
+        /// Returns the identifier of the missing camera, or an empty string if no camera is missing.
         std::function<QString()> missingCamera;
-        /// False: it isn't there. From any thread.
+        /// Returns true if the camera was found. Must be thread-safe.
         std::function<bool(const QString& identifier)> findCamera;
-        /// False: not this time.
+        /// Returns false if the camera couldn't be connected this time.
         std::function<bool()> connectCamera;
     };
 
     explicit MissingCameraSearch(Owner owner);
-    /// Waits for the end of a search.
+    /// Waits until a running search has ended.
     ~MissingCameraSearch();
 
     void start() { m_timer.start(); }

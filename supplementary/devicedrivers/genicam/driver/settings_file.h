@@ -2,5 +2,5 @@
 
 #include "supplementary/devicedrivers/genicam/camera_services.h"
 
-/// What stands in the user's genicam.ini, which is never written.
+/// Reads the user's genicam.ini. The program never writes this file.
 GenicamSettings readGenicamSettings();

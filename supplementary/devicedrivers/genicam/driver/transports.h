@@ -5,5 +5,5 @@
 #include <memory>
 #include <string>
 
-/// For the camera type that the user chose; raises for one that isn't known.
+/// Creates a manager for `model`, the type of camera that the user has chosen. Throws if the type is unknown.
 std::shared_ptr<GenicamCameraManager> makeCameraManager(const std::string& model, CameraServices& services);

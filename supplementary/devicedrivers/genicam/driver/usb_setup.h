@@ -2,6 +2,6 @@
 
 enum class UsbSetup { Missing, Declined, Done };
 
-/// When no USB3 Vision camera is left for a new device, the user may run the program that sets up what
-/// those cameras need.
+/// Called if no USB3 Vision camera is available for a new device. Offers to run the program that sets up this
+/// computer for such cameras.
 UsbSetup offerUsbSetup();

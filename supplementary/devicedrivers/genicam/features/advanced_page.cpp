@@ -87,7 +87,8 @@ void AdvancedPage::removeEditor() {
         m_selected->removeRow(m_editor->editorWidget());
         return m_editor.reset();
     }
-    // Unseen it stays until then: others want to hear of it.
+    // The command is still running. Keep the hidden editor until it ends, because its signals are still
+    // needed.
     GenApiWidget* const ending = m_editor.release();
     delete m_selected->takeRow(ending->editorWidget()).fieldItem;
     ending->editorWidget()->hide();
@@ -112,7 +113,7 @@ void AdvancedPage::onWritten(GenApiWidget* editor) {
         m_context.camera->nodeMap()->InvalidateNodes();
         return emit userSetChanged();
     }
-    // Some features change it along, such as those that leave pixels out.
+    // Some other features, such as decimation, also change the format.
     const auto before = std::exchange(m_formatBefore, pictureFormat());
     if (isFormatFeature(editor->featureName()) || m_formatBefore != before)
         emit formatApplied();

@@ -13,7 +13,8 @@ class QLabel;
 class QTreeWidgetItem;
 class FeatureTree;
 
-/// All features of the camera in a tree, and an editor for the one that is chosen.
+/// The page "Advanced". It shows all features of the camera in a tree, and an editor for the selected
+/// feature.
 class AdvancedPage : public QWidget {
     Q_OBJECT
 
@@ -21,10 +22,10 @@ public:
     explicit AdvancedPage(const FeaturePageContext& context);
     ~AdvancedPage() override;
 
-    /// For the first time: lists the features.
+    /// Lists the features when the page is shown for the first time, and refreshes it later.
     void onShown();
     void refresh();
-    /// After `context` has changed.
+    /// Called after `context` has changed.
     void onCameraLiveChanged();
 
 signals:
@@ -37,15 +38,15 @@ private:
     void removeEditor();
     void onWritten(GenApiWidget* editor);
     void showProblem(const QString& text);
-    /// Width, height and pixel format; none: the camera can't tell.
+    /// Returns the width, height and pixel format, or nothing if the camera can't report them.
     std::vector<std::int64_t> pictureFormat() const;
 
     const FeaturePageContext& m_context;
     QFormLayout* m_selected = nullptr;
     QLabel* m_problem = nullptr;
     FeatureTree* m_tree = nullptr;
-    /// Null: the feature has none.
+    /// Null if the selected feature can't be edited.
     std::unique_ptr<GenApiWidget> m_editor;
-    /// Before anything is written there.
+    /// The format before the selected feature is changed.
     std::vector<std::int64_t> m_formatBefore;
 };

@@ -24,14 +24,16 @@ struct BasicPage::Feature {
     const char* label;
     const char* name;
     EInterfaceType kind;
-    /// Off while the camera is live.
+    /// Passed to `GenApiWidget::setDeferredApply`. If true, an enumeration is disabled while the camera is
+    /// live.
     bool isDeferred = false;
     enum Source { Any, Genicam, Pylon } source = Any;
 };
 
 namespace {
 
-/// False, too, when the camera can't tell: it may be lost at any time.
+/// Returns true if the camera has this feature. Returns false if the camera reports an error or doesn't
+/// respond, because it may be disconnected at any time.
 bool exists(const INode& node) {
     try {
         return node.GetAccessMode() != NI;
@@ -42,7 +44,7 @@ bool exists(const INode& node) {
 
 const char* const red = "QLabel { color: red }";
 
-/// On two lines beside a button.
+/// Creates a text with space for two lines, for example next to a button.
 QLabel* makeHint(const QString& text) {
     auto* label = CommonQt::plainLabel(text);
     label->setWordWrap(true);
@@ -90,7 +92,7 @@ void BasicPage::addGroups() {
         auto* box = new QGroupBox(titles[group]);
         box->setEnabled(!m_context.isReadOnly);
         m_groups[group] = new QFormLayout(box);
-        // Some names are too long to leave room for anything beside them in the left pane.
+        // In the left pane, some names are so long that there is no space next to them.
         const bool hasLongNames = group == UserSet || group == Bandwidth;
         m_groups[group]->setRowWrapPolicy(hasLongNames ? QFormLayout::WrapAllRows
                                                        : QFormLayout::DontWrapRows);
@@ -142,7 +144,7 @@ void BasicPage::addEditors() {
     const bool isPylon = m_context.manager.isPylon();
     std::map<std::string, GenApiWidget*> made;
     GenApiWidget* exposure = nullptr;
-    // As a whole number "ExposureTime" is a coarse one, mostly beside one of the others.
+    // As an integer, "ExposureTime" is imprecise. Most cameras with this feature also have one of the others.
     bool isCoarse = true;
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::seconds timeout{10};
@@ -158,7 +160,7 @@ void BasicPage::addEditors() {
             m_context.camera->nodeMap() ? m_context.camera->nodeMap()->GetNode(name) : nullptr;
         if (isCovered || !node || node->GetPrincipalInterfaceType() != feature.kind)
             continue;
-        // The main thread waits for them.
+        // The main thread is waiting for the camera.
         if (Clock::now() - begin > timeout) {
             showProblem("The camera answers slowly. What is missing here is on the page \"Advanced\".");
             break;
@@ -181,7 +183,7 @@ void BasicPage::addEditors() {
     link("ExposureAuto", exposure);
     link("ExposureMode", exposure);
     link("GainSelector", made["GainRaw"]);
-    // A pylon camera's settings have no place for it.
+    // The settings of a pylon camera can't store a startup user set.
     const auto* selector = qobject_cast<GenApiEnumerationControl*>(made["UserSetSelector"]);
     if (selector && !isPylon)
         addStartupUserSets(*selector);
@@ -190,12 +192,12 @@ void BasicPage::addEditors() {
 }
 
 BasicPage::~BasicPage() {
-    // While there is still someone whom they can tell that an entry has ended.
+    // Delete the editors while this object still exists, because they may emit signals when an entry ends.
     qDeleteAll(m_editors);
 }
 
-/// Null: the camera doesn't have the feature, or can't tell its value. One that isn't answered isn't
-/// shown.
+/// Adds an editor for a feature. Returns null if the camera doesn't have this feature or can't read its
+/// value. If the camera doesn't respond, returns an editor that isn't shown.
 GenApiWidget* BasicPage::addEditor(const Feature& feature, INode& node) {
     QFormLayout& form = *m_groups[feature.group];
     std::unique_ptr<GenApiWidget> made =
@@ -257,7 +259,8 @@ void BasicPage::refresh() {
 void BasicPage::refreshNext() {
     if (m_nextToRefresh < m_editors.size()) {
         GenApiWidget* const editor = m_editors[m_nextToRefresh++];
-        // What stopped the building of the page isn't on it.
+        // An invalid editor isn't on the page. It only exists if the camera didn't respond when the page was
+        // created.
         if (editor->isValid())
             editor->refresh(m_context.isLive);
         if (editor->hasCameraResponded())
@@ -292,7 +295,7 @@ void BasicPage::onFormatEdited(GenApiWidget* editor) {
 
 bool BasicPage::isFormatPending() {
     for (GenApiWidget* editor : m_formatEditors)
-        // Without an answer it's for "Apply" to tell.
+        // If the camera doesn't respond, `apply` reports that.
         if ((editor->isWritable() && editor->isChangePending()) || !editor->hasCameraResponded())
             return true;
     return false;
@@ -314,7 +317,7 @@ void BasicPage::apply() {
     updateApply();
     if (!m_isFormatWritten)
         return;
-    // The limits of one depend on the others.
+    // The limits of these features depend on each other.
     refresh();
     emit formatApplied();
 }

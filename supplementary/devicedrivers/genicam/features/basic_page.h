@@ -11,8 +11,8 @@ class QFormLayout;
 class QLabel;
 class QPushButton;
 
-/// The features that every experiment needs, in groups. New values for the picture's format wait for
-/// "Apply".
+/// The page "Basic". It shows the features that every experiment needs, in groups. Changes to the picture's
+/// format are written together, when the user clicks "Apply" or selects an entry from one of the lists.
 class BasicPage : public QWidget {
     Q_OBJECT
 
@@ -21,7 +21,7 @@ public:
     ~BasicPage() override;
 
     void refresh();
-    /// After `context` has changed.
+    /// Called after `context` has changed.
     void onCameraLiveChanged();
 
 signals:
@@ -55,7 +55,7 @@ private:
     QComboBox* m_startupUserSet = nullptr;
     QVector<GenApiWidget*> m_editors, m_formatEditors;
     bool m_isFormatPending = false, m_isFormatWritten = false;
-    /// One editor for each turn of the event loop.
+    /// Refreshes one editor in each turn of the event loop.
     QTimer m_refreshing;
     int m_nextToRefresh = 0;
 };

@@ -65,7 +65,7 @@ std::unique_ptr<GenApiWidget> makeFeatureEditor(const FeaturePageContext& contex
                                       .isReadOnly = context.camera->isReadOnly(),
                                       .isEditableWhileLive = isEditableWhileLive(node->GetName())};
     std::unique_ptr<GenApiWidget> editor;
-    // A value and its limits may be out of step while the camera changes them.
+    // Try this several times, because a value and its limits may not match while the camera is changing them.
     for (int attempt = 0; attempt < 3; ++attempt) {
         node->InvalidateNode();
         editor = makeEditor(node, options, parent);

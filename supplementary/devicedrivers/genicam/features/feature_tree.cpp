@@ -23,7 +23,7 @@ QTreeWidgetItem* makeItem(const INode& node, std::vector<const INode*>& path) {
         return item;
     path.push_back(&node);
     for (const INode* child : node.GetChildren())
-        // Categories may lie within each other.
+        // Don't add a category inside itself, because the description may contain such circles.
         if (child->GetVisibility() != Invisible && std::find(path.begin(), path.end(), child) == path.end())
             item->addChild(makeItem(*child, path));
     path.pop_back();
@@ -39,7 +39,7 @@ FeatureTree::FeatureTree(INode& root) {
     std::vector<const INode*> path;
     auto* top = makeItem(root, path);
     addTopLevelItem(top);
-    // Items sort nothing before they are in the tree.
+    // Items can be sorted only after they have been added to the tree.
     sortItems(0, Qt::AscendingOrder);
     top->setExpanded(true);
     resizeColumnToContents(0);
@@ -78,7 +78,7 @@ void FeatureTree::keyboardSearch(const QString& typed) {
     QTreeWidgetItem* const current = currentItem();
     if (isContinued && current && fits(*current))
         return;
-    // From the current one on, then from the top.
+    // Search from the current item to the end, and then from the beginning.
     QTreeWidgetItem* before = nullptr;
     bool isAfterCurrent = !current;
     for (QTreeWidgetItemIterator item(this); *item; ++item) {

@@ -5,17 +5,17 @@
 #include <QElapsedTimer>
 #include <QTreeWidget>
 
-/// The features below a category. Typing goes to the next one whose display name or name begins so,
-/// also in closed categories.
+/// Shows the features in a category. When the user types text, the next feature whose display name or name
+/// begins with this text is selected, even if its category is collapsed.
 class FeatureTree : public QTreeWidget {
     Q_OBJECT
 
 public:
     explicit FeatureTree(GenApi::INode& root);
 
-    /// Null: there is none of that name.
+    /// Returns null if there is no feature with this name.
     QTreeWidgetItem* find(const QString& feature) const;
-    /// Makes it the current one, and its categories show it.
+    /// Selects `item` and expands the categories that contain it.
     void open(QTreeWidgetItem* item);
     static QString featureOf(const QTreeWidgetItem& item) { return item.data(0, Qt::UserRole).toString(); }
 

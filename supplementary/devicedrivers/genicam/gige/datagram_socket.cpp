@@ -112,7 +112,7 @@ QByteArray DatagramSocket::receive(Clock::time_point end) {
         if (left.count() <= 0)
             return {};
         pollfd readable{m_handle, POLLIN, 0};
-        // An error that the network reports, such as a closed port, is taken off by the next `recv`.
+        // Errors from the network, such as a closed port, also end this wait. The next `recv` clears them.
         poll(&readable, 1, int(left.count()));
     }
 }

@@ -19,14 +19,15 @@
 using PacketFilter::Request;
 using namespace std::chrono_literals;
 
-/// Whoever looks for a free ring takes it before another one looks.
+/// Locked while a free ring is found and allocated, so that no other camera of this process finds the same
+/// ring.
 inline __attribute__((visibility("default"))) std::mutex packetFilterRings;
 
 namespace {
 
 constexpr std::uint32_t mebibytesOfRing = 16;
 constexpr std::uint32_t maxListSize = 65536;
-/// Between two calls of `WaitCallback`
+/// Interval between two calls to `WaitCallback`.
 constexpr auto callInterval = 20ms;
 
 struct RequestHeader {
@@ -48,7 +49,7 @@ QByteArray withName(const Record& record, const QByteArray& name) {
 
 GEVFilterInterfaceWrapper::Connection::Connection()
     : m_handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    // Within an answer
+    // For the rest of a response whose beginning has arrived.
     constexpr timeval timeout{.tv_sec = 1, .tv_usec = 0};
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
@@ -116,7 +117,7 @@ GEVFilterInterfaceWrapper::~GEVFilterInterfaceWrapper() {
         exchange(Request::RemoveFilters, filterEntry({}, {}, 0));
         exchange(Request::AllocateRing, ringRequest(0));
     } catch (const std::system_error&) {
-        // With the filter all that is gone, too.
+        // The filter has ended, so the ring and its filter entries no longer exist.
     }
 }
 
@@ -129,7 +130,8 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArr
         const std::vector<QByteArray> addresses = takeList();
         requestList(Request::ListInstances);
         const std::vector<QByteArray> names = takeList();
-        // Virtual adapters have the address of the one below them.
+        // Virtual adapters have the same hardware address as the adapter that they use, so the name may
+        // decide.
         for (std::size_t i = 0; i < std::min(addresses.size(), names.size()); ++i)
             if (addresses[i] == hardwareAddress && (m_name.isEmpty() || names[i] == name))
                 m_name = names[i];
@@ -152,7 +154,8 @@ GEVFilterInterfaceWrapper::Status GEVFilterInterfaceWrapper::open(const QByteArr
                 return NoRing;
             if (exchange(Request::AllocateRing, ringRequest(mebibytesOfRing)))
                 return Ready;
-            // Otherwise another program was faster.
+            // If the filter finds the same ring again, it has no memory for it. Otherwise, another program
+            // was faster.
             if (m_ring == failedRing)
                 return NoStorage;
         }
@@ -200,12 +203,12 @@ void GEVFilterInterfaceWrapper::addFilter(const QHostAddress& source, const QHos
 
 void GEVFilterInterfaceWrapper::waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout,
                                             const Common::WakeUpEvent& wakeUp) {
-    // One that took too long goes on.
+    // If the previous wait timed out, the filter is still processing that request.
     if (!m_isWaiting)
         m_waits.sendRequest(Request::Wait, ringRequest(bytes), 0);
     m_isWaiting = !wakeUp.waitUntilReadable(m_waits.handle(), timeout);
     std::vector<std::uint8_t> nothing;
-    // Refused, where the ring has gone with its adapter.
+    // The filter rejects the request if the ring was removed together with its network adapter.
     if (!m_isWaiting && !m_waits.receiveResponse(0, nothing))
         fail(ENODEV);
 }
@@ -236,7 +239,7 @@ int GEVFilterInterfaceWrapper::handOnPackets(ImageAssembler& images) {
         if (size > maxDatagramSize)
             fail(EBADMSG);
         const std::uint8_t* const packet = &m_records[offset] + sizeof(std::uint32_t);
-        // The next bytes bring the rest.
+        // The rest of the packet hasn't been received yet.
         if (size > m_recordBytes - offset - sizeof(std::uint32_t))
             break;
         if (const auto header = GvspHeader::read(packet, size))

@@ -14,8 +14,8 @@
 #include <functional>
 #include <vector>
 
-/// A ring of the packet filter, in which it gathers what a camera sends to one network adapter. Used by
-/// one thread. What follows the construction raises `std::system_error` when the filter is gone.
+/// A ring buffer in which the packet filter collects what a camera sends to one network adapter. Used on only
+/// one thread. After construction, functions throw `std::system_error` if the filter has ended.
 class GEVFilterInterfaceWrapper {
 public:
     enum Status : int {
@@ -27,32 +27,32 @@ public:
         NoRing = -4,
     };
 
-    /// Called now and then while the filter owes an answer, with the time since it was asked. False: do
-    /// without the filter.
+    /// Called regularly while waiting for a response from the filter. `waited` is the time since the request.
+    /// Return false to continue without the filter.
     using WaitCallback = std::function<bool(std::chrono::milliseconds waited)>;
 
-    /// The filter may have to be started first.
+    /// This can take a while, because the filter may have to be started first.
     GEVFilterInterfaceWrapper(const QString& adapterHardwareAddress, const QString& adapterName,
                               WaitCallback waitCallback);
     GEVFilterInterfaceWrapper(const GEVFilterInterfaceWrapper&) = delete;
     GEVFilterInterfaceWrapper& operator=(const GEVFilterInterfaceWrapper&) = delete;
-    /// Leaves nothing of it in the filter.
+    /// Removes the ring and its filter entries from the packet filter.
     ~GEVFilterInterfaceWrapper();
 
     Status status() const { return m_status; }
 
     void addFilter(const QHostAddress& source, const QHostAddress& destination, std::uint16_t port);
-    /// Until so many bytes are there, the time is over or `wakeUp` is set.
+    /// Waits until the ring contains this number of bytes, the time is over or `wakeUp` is set.
     void waitForData(std::uint32_t bytes, std::chrono::milliseconds timeout,
                      const Common::WakeUpEvent& wakeUp);
-    /// Hands on what there is: returns how many packets.
+    /// Passes the packets in the ring to `images`, and returns their number.
     int receive(ImageAssembler& images);
     std::uint64_t receivedBytes() const { return m_receivedBytes; }
 
 private:
     class Connection {
     public:
-        /// It needn't succeed.
+        /// Check `isOpen` afterwards, because connecting may fail.
         Connection();
         Connection(const Connection&) = delete;
         Connection& operator=(const Connection&) = delete;
@@ -62,16 +62,18 @@ private:
         bool isOpen() const { return m_handle >= 0; }
         void sendRequest(PacketFilter::Request request, const QByteArray& input,
                          std::uint32_t maxOutputSize) const;
-        /// Appends the output; false: the filter refuses.
+        /// Receives a response and appends its data to `output`. Returns false if the filter has rejected the
+        /// request.
         bool receiveResponse(std::uint32_t maxOutputSize, std::vector<std::uint8_t>& output) const;
 
-        // Or piece by piece
+        // Receiving a response piece by piece
 
         struct ResponseHeader {
             std::uint32_t status, size;
         };
         ResponseHeader takeHeader() const;
-        /// What is there of it, at least a byte; with `MSG_WAITALL` all of it.
+        /// Receives at least one byte and at most `size` bytes, or exactly `size` bytes with `MSG_WAITALL`.
+        /// Returns the number of bytes received.
         std::size_t receive(void* bytes, std::size_t size, int flags = 0) const;
 
     private:
@@ -91,18 +93,19 @@ private:
 
     int handOnPackets(ImageAssembler& images);
 
-    /// None: nobody has anything else to do.
+    /// Null if there is nothing else to do during the wait.
     WaitCallback m_waitCallback;
     const Connection m_requests;
     const Connection m_waits;
     bool m_isWaiting = false;
-    /// The adapter's, among the filter's instances.
+    /// Name of the adapter's instance in the filter.
     QByteArray m_name;
     std::uint32_t m_ring = 0;
     Status m_status;
-    /// Small enough to stay near the processor.
+    /// Small enough to stay in the processor's cache.
     std::vector<std::uint8_t> m_records = std::vector<std::uint8_t>(512 << 10);
-    /// So much of them is there, and isn't handed on: the beginning of a packet, at most.
+    /// Number of bytes in `m_records` that haven't been passed on yet. This is at most the beginning of one
+    /// packet.
     std::size_t m_recordBytes = 0;
     std::uint64_t m_receivedBytes = 0;
 };

@@ -39,7 +39,7 @@ bool GigeCamera::startGrabber() {
         return false;
     m_control->acquire();
     m_stream->reset();
-    // Ready to receive before the camera sends.
+    // Get ready to receive before the camera starts sending.
     m_grabber = std::make_unique<GenicamGrabberThread>(m_stream);
     try {
         if (!m_grabber->begin()) {
@@ -56,16 +56,17 @@ bool GigeCamera::startGrabber() {
 }
 
 void GigeCamera::startAcquisition() {
-    // Who only watches can't make the camera send: it does so for somebody else.
+    // With read-only access, we can't start the camera. The program that controls it does that.
     if (m_control->isReadOnly())
         return;
     warnIfNotContinuous();
-    // Somebody may have started it on the page "Advanced": then it sends its pictures nowhere.
+    // The user may have started the camera on the page "Advanced". In that case, it doesn't send its pictures
+    // anywhere.
     endAcquisition();
     setTLParamsLocked(true);
     if (!m_stream->startStreaming())
         throw GenICam_3_1::RuntimeException("The camera can't be made to send.");
-    // Whether the command is done says nothing: some cameras report that only when they stop.
+    // Don't wait until this command is done, because some cameras report that only when they stop.
     executeCommand(m_nodes->GetNode("AcquisitionStart"));
     m_control->setStreaming(true);
 }
@@ -78,7 +79,7 @@ void GigeCamera::stopAcquisition() {
     try {
         m_grabber->requestStop();
     } catch (const std::exception&) {
-        // The camera needn't be there.
+        // The camera may be disconnected.
     }
     m_stream->requestStop();
     m_grabber->wait();

@@ -8,7 +8,7 @@
 
 #include <memory>
 
-/// A connected GigE Vision camera. Used in the main thread, like its manager.
+/// A connected GigE Vision camera. Used on the main thread, like its manager.
 class GigeCamera : public GenicamCamera {
     Q_OBJECT
 
@@ -26,7 +26,7 @@ public:
     bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
     bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
     void stopAcquisition() override;
-    /// The camera's part of it alone: a lost connection may have left it at work.
+    /// Stops only the camera, not the reception. After a lost connection, the camera may still be running.
     void endAcquisition();
 
     void setHeartbeat(std::chrono::milliseconds interval);

@@ -17,7 +17,7 @@ GigeCameraManager::~GigeCameraManager() {
     release();
 }
 
-// Where the cameras are
+// Finding cameras
 
 namespace {
 
@@ -29,7 +29,7 @@ QString serialOf(const gige_device_info_t& device) {
     return device.serial.isEmpty() ? macAddressText(device.key) : device.serial;
 }
 
-/// What to do when the camera's cable has no address at this computer's end.
+/// Returns what the user can do if the network interface to the camera has no IP address.
 std::string missingAddress(const gige_device_info_t& device) {
     constexpr std::uint32_t lastPart = 0xFF;
     const std::uint32_t camera = device.connection.camera.toIPv4Address();
@@ -137,7 +137,7 @@ std::shared_ptr<GigeCamera> GigeCameraManager::openCamera(const gige_device_info
     connect(
         control.get(), &GigeControl::sigStartReconnect, this,
         [this] {
-            // Otherwise it is connected anew already.
+            // If the port is open, the camera has already been connected again.
             if (camera() && m_port->isClosed())
                 onStartReconnectThread(wantedCamera(), false);
         },
@@ -151,7 +151,7 @@ std::shared_ptr<GigeCamera> GigeCameraManager::openCamera(const gige_device_info
     auto camera =
         std::make_shared<GigeCamera>(m_port, std::move(control), std::move(nodes),
                                      std::make_shared<GigeStream>(m_port, device.connection, services()));
-    // Whoever had it last may have vanished without a word.
+    // The program that used the camera last may have ended without stopping it.
     camera->endAcquisition();
     return camera;
 }
@@ -184,7 +184,7 @@ void GigeCameraManager::settingsDialogCreated(bool created) {
     connect(page, &Page::sigMulticast, this, &GigeCameraManager::onMulticast);
 }
 
-// What is known of the camera
+// Information about the camera
 
 std::shared_ptr<GigeCamera> GigeCameraManager::camera() const {
     return std::static_pointer_cast<GigeCamera>(currentCamera());
@@ -206,7 +206,8 @@ QString GigeCameraManager::currentIdentifier(DeviceInformation* deviceInformatio
 
 GenicamCameraHandle GigeCameraManager::cameraToArm() {
     const auto current = camera();
-    // It may have been changed at the end of a dialog. Where it is stored no reference may point.
+    // The user may have changed the timeout in a dialog. Convert it to a temporary value, because references
+    // can't point into a packed struct.
     if (current)
         current->setHeartbeat(std::chrono::milliseconds(std::uint32_t(storedSettings().heartbeatTimeout)));
     return current;

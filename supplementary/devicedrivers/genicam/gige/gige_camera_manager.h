@@ -12,8 +12,8 @@
 
 class GigeCamera;
 
-/// The GigE Vision cameras on the network, and the one of them that a device uses. A camera's
-/// identifier is its hardware address as a decimal number.
+/// Finds the GigE Vision cameras on the network, and connects to one of them. A camera's identifier is its
+/// MAC address as a decimal number.
 class GigeCameraManager : public TransportManager {
     Q_OBJECT
 
@@ -21,7 +21,7 @@ public:
     explicit GigeCameraManager(CameraServices& services);
     ~GigeCameraManager() override;
 
-    /// Those that can't be reached with their present address come last.
+    /// Cameras that can't be reached at their current IP address come last.
     using GenicamCameraManager::deviceList;
     QStringList deviceList(QStringList* displayNames, const SearchOptions& options) override;
     Identity identity(const QString& identifier) override;
@@ -54,7 +54,7 @@ public slots:
 private:
     using Devices = std::map<std::uint64_t, gige_device_info_t>;
 
-    // Where the cameras are
+    // Finding cameras
     Devices options(const SearchOptions& options);
     std::optional<gige_device_info_t> findDevice(const QString& identifier);
     void applyForcedAddress(const QString& identifier);
@@ -69,23 +69,23 @@ private:
     std::shared_ptr<GigeCamera> camera() const;
     GenicamCameraHandle cameraToArm() override;
 
-    // What the user has changed
+    // Changes by the user
     GigeConfig& storedSettings() { return services().config().gige; }
     void applySettings(const QString& identifier, const GigeConfig* settings, bool renewWidget);
     void storeForcedAddress(bool isOn, const QString& address, const QString& subnet);
     bool isMulticastAllowed(const QHostAddress& address, int port) const;
 
-    // The main thread's own.
-    /// In force; other cameras look into it.
+    // Main thread only.
+    /// The current settings. The managers of other cameras read them, too.
     GigeConfig m_settings;
     std::optional<gige_device_info_t> m_device;
-    /// Stays for the next connection: the camera knows by it who controls it.
+    /// Kept for the next connection, because the camera identifies the program that controls it by this port.
     std::shared_ptr<GigePort> m_port;
     bool m_hasReportedAddressError = false;
-    /// A camera, and the address that it didn't take.
+    /// A camera, and the IP address that it didn't accept.
     std::optional<std::pair<std::uint64_t, QHostAddress>> m_rejectedAddress;
 
     mutable std::mutex m_mutex;
-    /// Guarded by `m_mutex`.
+    /// Protected by `m_mutex`.
     Devices m_devices;
 };

@@ -3,18 +3,18 @@
 #include <QHostAddress>
 #include <QString>
 
-/// Where a GigE Vision camera was heard, and how this computer reaches it.
+/// The address of a GigE Vision camera, and the network interface through which this computer reaches it.
 struct GigeConnection {
     QHostAddress camera;
 
-    // The network interface that heard it
+    // The network interface that received the camera's reply
 
     QHostAddress interfaceAddress;
-    /// Of the system, such as "eth0".
+    /// The system's name for the interface, such as "eth0".
     QString interfaceName;
-    /// Such as "00:1B:21:0A:0B:0C".
+    /// MAC address of the interface, such as "00:1B:21:0A:0B:0C".
     QString interfaceHardwareAddress;
-    /// Another one whenever the adapter was plugged in: sockets of the one before reach nobody.
+    /// Changes whenever the adapter is plugged in. Sockets for the previous index no longer reach any device.
     int interfaceIndex = 0;
 
     bool operator==(const GigeConnection&) const = default;

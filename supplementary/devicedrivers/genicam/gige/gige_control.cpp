@@ -17,7 +17,7 @@ struct AccessMode {
     std::uint32_t privilege;
     const char* name;
 };
-/// By the number in the settings.
+/// The index is the access mode in the settings.
 constexpr AccessMode accessModes[]{
     {1, "Exclusive"}, {2, "Control"}, {0, "Read-Only"}, {6, "Control-Switchover"}};
 
@@ -34,12 +34,13 @@ GigeControl::~GigeControl() {
     stop();
     if (isReadOnly())
         return;
-    // A camera that was only slow is free for others at once; one that is gone keeps nobody waiting.
+    // Don't wait for a reply if the camera is unresponsive. If it is only slow, it still receives the
+    // command, and other programs can use it immediately.
     m_port->setWaitForAcknowledge(m_port->unresponsiveTime() == Clock::duration::zero());
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, 0);
     } catch (const std::exception&) {
-        // It is gone, or another program controls it.
+        // The camera is disconnected, or another program controls it.
     }
     m_port->setWaitForAcknowledge(true);
 }
@@ -50,7 +51,7 @@ void GigeControl::acquire() {
     try {
         GigeRegister::write(*m_port, GigeRegister::ControlPrivilege, accessMode(m_accessMode).privilege);
     } catch (const RequestRejectedException&) {
-        // The next heartbeat tells.
+        // The next heartbeat reports this.
     }
 }
 
@@ -72,7 +73,7 @@ void GigeControl::stop() {
 }
 
 void GigeControl::setHeartbeat(std::chrono::milliseconds interval) {
-    // None was set: the usual one stays.
+    // No interval was set, so keep the default.
     if (interval.count() <= 0)
         return;
     const std::lock_guard lock(m_mutex);
@@ -97,7 +98,8 @@ void GigeControl::run() {
             return;
         }
         lock.lock();
-        // The camera has to know a new interval before it lasts too long for it.
+        // Send the next heartbeat immediately if the interval changes, because it also updates the camera's
+        // timeout. Otherwise, a longer interval could exceed the old timeout.
         while (!m_isEnding && !m_isIntervalNew && Clock::now() < begin + m_interval)
             m_changed.wait_until(lock, begin + m_interval);
         m_isIntervalNew = false;
@@ -107,14 +109,15 @@ void GigeControl::run() {
 bool GigeControl::sendHeartbeat() {
     constexpr std::chrono::seconds unresponsiveTimeout{5};
     constexpr std::uint32_t privileges = 7;
-    // It may begin while the camera is asked: then the next heartbeat tells.
+    // Streaming may start while this function waits for a reply. In this case, the next heartbeat shows
+    // whether the camera has stopped.
     const bool isStreaming = m_isStreaming;
     try {
         std::uint32_t held = 0;
         try {
             held = GigeRegister::read(*m_port, GigeRegister::ControlPrivilege) & privileges;
         } catch (const RequestRejectedException&) {
-            // Another program has the camera for itself.
+            // Another program has exclusive access to the camera.
         }
         if (isReadOnly())
             return true;
@@ -130,7 +133,7 @@ bool GigeControl::sendHeartbeat() {
 
 void GigeControl::updateAccessMode(std::uint32_t held) {
     const AccessMode& mode = accessMode(m_accessMode);
-    // Another program may hold the same.
+    // Check `m_isAcquired`, too, because another program may have the same privilege.
     if (held == mode.privilege && m_isAcquired == true)
         return;
     bool isAcquired = true;
@@ -151,20 +154,21 @@ void GigeControl::updateAccessMode(std::uint32_t held) {
     m_isAcquired = isAcquired;
 }
 
-/// So that a few lost heartbeats don't cost the control, and that after a crash the camera is soon free.
+/// Sets the camera's heartbeat timeout. It must be long enough to keep control if a few heartbeats are lost,
+/// but after a crash, other programs should soon be able to use the camera.
 void GigeControl::setCameraTimeout() {
     constexpr std::uint32_t minTimeout = 5000;
     std::unique_lock lock(m_mutex);
     const std::uint32_t wanted = std::max(minTimeout, 2 * std::uint32_t(m_interval.count()));
     lock.unlock();
     try {
-        // A longer one of the camera's own stays.
+        // If the camera has a longer timeout that we didn't set, keep it.
         const std::uint32_t held = GigeRegister::read(*m_port, GigeRegister::HeartbeatTimeout);
         if (held >= wanted && m_cameraTimeout <= wanted)
             return;
         GigeRegister::write(*m_port, GigeRegister::HeartbeatTimeout, wanted);
         m_cameraTimeout = wanted;
     } catch (const RequestRejectedException&) {
-        // The camera goes by its own.
+        // The camera keeps its own timeout.
     }
 }

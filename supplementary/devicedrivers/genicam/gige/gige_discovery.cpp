@@ -30,7 +30,7 @@ bool isUsable(const QNetworkInterface& interface) {
            !flags.testFlag(QNetworkInterface::IsPointToPoint);
 }
 
-/// One network interface, and who is heard there.
+/// Searches for cameras on one network interface.
 class Listener {
 public:
     Listener(const QNetworkInterface& interface, const Gvcp::Request& search)
@@ -38,7 +38,8 @@ public:
         for (const QNetworkAddressEntry& entry : interface.addressEntries())
             if (entry.ip().protocol() == QAbstractSocket::IPv4Protocol && !entry.ip().isNull())
                 m_addresses.append(entry);
-        // Firewalls may know this port. Any address: another one would hear no broadcast.
+        // Firewalls may be configured for this port. Bind the socket to any address, otherwise it wouldn't
+        // receive broadcasts.
         constexpr std::uint16_t usualPort = 50001;
         m_socket.allowBroadcast();
         if (!m_socket.bind(QHostAddress::AnyIPv4, usualPort))
@@ -75,7 +76,7 @@ private:
                 return camera.connection.camera.isInSubnet(entry.ip(), entry.prefixLength());
             });
         camera.isReachable = shared != m_addresses.end();
-        // A cable that leads to a camera alone mostly has no address at this end.
+        // An interface that is connected only to a camera often has no IP address.
         if (!m_addresses.isEmpty())
             camera.connection.interfaceAddress = (camera.isReachable ? *shared : m_addresses.first()).ip();
         camera.connection.interfaceName = m_interface.name();
@@ -104,7 +105,7 @@ findCameras(bool skipsSlowCameras, const std::function<bool(const gige_device_in
             listeners.emplace_back(interface, search);
             readable.push_back({listeners.back().handle(), POLLIN, 0});
         } catch (const std::system_error&) {
-            // It has gone meanwhile.
+            // The interface has been removed in the meantime.
         }
     }
 
@@ -113,11 +114,11 @@ findCameras(bool skipsSlowCameras, const std::function<bool(const gige_device_in
     auto end = begin + (skipsSlowCameras ? idleTimeout : searchTimeout);
     const auto take = [&](const gige_device_info_t& camera) {
         const auto [entry, isNew] = cameras.try_emplace(camera.key, camera);
-        // One that answers again and again doesn't prolong it.
+        // Repeated replies from the same camera don't extend the search.
         if (isNew && skipsSlowCameras)
             end = std::min(DatagramSocket::Clock::now() + idleTimeout, begin + quickSearchTimeout);
         gige_device_info_t& known = entry->second;
-        // One that several interfaces hear counts where it can be reached.
+        // If several interfaces find the same camera, use one through which it can be reached.
         if (!known.isReachable)
             known = camera;
         if (known.isReachable && isWanted(known))
@@ -125,7 +126,7 @@ findCameras(bool skipsSlowCameras, const std::function<bool(const gige_device_in
     };
     for (;;) {
         const auto left = std::chrono::ceil<milliseconds>(end - DatagramSocket::Clock::now());
-        // What else comes to these ports doesn't prolong it either.
+        // Other datagrams to these ports don't extend the search either.
         if (left.count() <= 0 || poll(readable.data(), readable.size(), int(left.count())) == 0)
             break;
         for (Listener& listener : listeners)
@@ -152,7 +153,7 @@ void forceAddress(const gige_device_info_t& camera, const QHostAddress& address,
     socket.allowBroadcast();
     socket.bind(QHostAddress::AnyIPv4, 0);
     socket.send(request.datagram, QHostAddress::Broadcast, Gvcp::cameraPort);
-    // Some cameras take their new address without an answer.
+    // Some cameras accept their new address without replying.
     socket.receive(DatagramSocket::Clock::now() + idleTimeout);
 }
 

@@ -11,9 +11,9 @@
 #include <map>
 #include <optional>
 
-/// A camera, as it introduces itself.
+/// Information that a camera sends in reply to a search.
 struct gige_device_info_t {
-    /// Its hardware address: no other camera has it.
+    /// The MAC address, which is unique.
     std::uint64_t key = 0;
     std::uint16_t versionMajor = 0;
     std::uint16_t versionMinor = 0;
@@ -22,27 +22,30 @@ struct gige_device_info_t {
     QString manufacturer;
     QString model;
     QString deviceVersion;
-    /// Not every camera has one.
+    /// Empty if the camera doesn't have a serial number.
     QString serial;
     GigeConnection connection;
-    /// Its address belongs to the subnet of the interface that heard it.
+    /// True if the camera's IP address is in the subnet of the interface that received its reply.
     bool isReachable = false;
 };
 
 namespace GigeDiscovery {
 
-/// Asks on every network interface. Cameras may take a second to answer, so that not all do it at once: for
-/// so long it listens, or until the wanted one has answered. In haste, until no further one has answered for
-/// 100 ms.
+/// Searches for cameras on all network interfaces. Cameras may wait up to a second before they reply, so that
+/// they don't all reply at the same time. The search takes a little longer than that, but ends as soon as
+/// `isWanted` returns true for a camera. If `skipsSlowCameras` is true, the search ends when no other camera
+/// has replied for 100 ms.
 std::map<std::uint64_t, gige_device_info_t>
 findCameras(bool skipsSlowCameras, const std::function<bool(const gige_device_info_t&)>& isWanted);
 
-/// Gives the camera another address until its power goes; an empty one: that of its own settings.
+/// Gives the camera a new IP address until it loses power. If `address` is null, the camera uses the address
+/// from its own settings again.
 void forceAddress(const gige_device_info_t& camera, const QHostAddress& address, const QHostAddress& subnet);
 
 } // namespace GigeDiscovery
 
-/// Without the interface. None: the datagram is no answer to a search.
+/// Reads a camera's reply to a search, except for the fields about the network interface. Returns nothing if
+/// `payload` isn't such a reply.
 std::optional<gige_device_info_t> parseDiscoveryAck(const QByteArray& payload);
-/// Such as "0:1b:21:a:b:c".
+/// Returns a MAC address as text, such as "0:1b:21:a:b:c".
 QString macAddressText(std::uint64_t key);

@@ -17,10 +17,10 @@ using std::chrono::milliseconds;
 
 namespace {
 
-/// For a camera that was never set up: a port and an address that no other camera of this process has.
+/// Gives a new camera a multicast port and address that no other camera of this process has.
 void assignMulticastEndpoint(GigeConfig& settings, const std::map<QString, GigeConfig*>& others) {
     static int lastPort = 60000;
-    // Switches send lower ones to everybody.
+    // Start here, because switches forward packets with some lower addresses to all devices.
     static std::uint32_t lastAddress = QHostAddress("239.255.0.0").toIPv4Address();
     const auto isUsed = [&](auto isSame) {
         return std::any_of(others.begin(), others.end(),
@@ -40,7 +40,7 @@ void assignMulticastEndpoint(GigeConfig& settings, const std::map<QString, GigeC
 
 } // namespace
 
-/// What is stored holds for the addresses: they are changed there first.
+/// IP addresses aren't taken from `given`, because changes to them are stored directly.
 GigeConfig* GigeCameraManager::takeSettings(const void* given) {
     GigeConfig& stored = storedSettings();
     if (const auto* const settings = static_cast<const GigeConfig*>(given)) {
@@ -94,12 +94,13 @@ void GigeCameraManager::onHeartbeatTimeoutValueChanged(int value) {
 void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QHostAddress& address,
                                       const QHostAddress& subnet) {
     Devices devices = runProcessingEvents([&] {
-        // One that still answers where it was takes no other address.
+        // If the camera still replies from its old address after `addressChangeTimeout`, it has rejected the
+        // new one.
         constexpr milliseconds restartTimeout = 5s, addressChangeTimeout = 2s, pause = 300ms;
         try {
             GigeDiscovery::forceAddress(device, address, subnet);
         } catch (const std::system_error&) {
-            // The interface has gone, and the camera with it: the search shows that.
+            // The network interface has been removed together with the camera. The search shows that.
         }
         const auto begin = std::chrono::steady_clock::now();
         for (;;) {
@@ -123,7 +124,8 @@ void GigeCameraManager::changeAddress(const gige_device_info_t& device, const QH
 
 namespace {
 
-/// Not the network's own, and not everybody's.
+/// Returns true if a single device can have this address. Other addresses belong to the whole network, to a
+/// group or to this computer.
 bool isForOneDevice(const QHostAddress& address, const QHostAddress& subnet) {
     const std::uint32_t deviceBits = ~subnet.toIPv4Address();
     const std::uint32_t device = address.toIPv4Address() & deviceBits;
@@ -132,12 +134,13 @@ bool isForOneDevice(const QHostAddress& address, const QHostAddress& subnet) {
 
 } // namespace
 
-/// A forced address lasts until the camera's power goes: it is seen to at each connection. One that it didn't
-/// take it isn't given again until the user asks for that.
+/// Gives the camera its forced IP address if it has a different one. This is necessary for each connection,
+/// because the camera loses the address when it loses power. If the camera has rejected the address, it isn't
+/// sent again until the user requests it.
 void GigeCameraManager::applyForcedAddress(const QString& identifier) {
     GigeConfig& settings = storedSettings();
     const QHostAddress address(settings.forceIpAddress), subnet(settings.forceIpSubnet);
-    // Who only watches takes the camera from nobody.
+    // With read-only access, don't change the address, because another program may be using the camera.
     const bool isForced = settings.forceIpEnabled && settings.accessMode != GigeConfig::ReadOnly;
     const auto device = isForced ? findDevice(identifier) : std::nullopt;
     if (!device)
@@ -150,7 +153,8 @@ void GigeCameraManager::applyForcedAddress(const QString& identifier) {
     const bool isTaken = std::any_of(devices.begin(), devices.end(), [&](const auto& other) {
         return other.second.connection.camera == address;
     });
-    // With such an address the camera is found no more, and its neighbours may be lost, too.
+    // With such an address, the camera could no longer be found, and other devices might become unreachable,
+    // too.
     const char* const addressError =
         isTaken ? "The selected static IP Address is being used for another camera."
         : QNetworkInterface::allAddresses().contains(address)
@@ -186,7 +190,7 @@ void GigeCameraManager::onForceIPCheckStateChanged(bool isOn, QString address, Q
     const QString identifier = currentIdentifier();
     storeForcedAddress(isOn, address, subnet);
     if (const auto device = isOn ? std::nullopt : m_device) {
-        // Under our control the camera would keep its address.
+        // Release the camera first, because it would keep its address while we control it.
         const CameraChange change(*this);
         release();
         changeAddress(*device, {}, {});

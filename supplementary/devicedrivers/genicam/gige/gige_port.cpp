@@ -17,11 +17,11 @@ using GenICam_3_1::RequestRejectedException;
 namespace {
 
 constexpr int wordSize = 4;
-/// Cameras take whole words, and so many bytes in one datagram.
+/// Maximum number of bytes in one datagram. Cameras accept only whole words.
 constexpr std::uint64_t maxPieceSize = 256;
 constexpr int failFastAttempts = 2;
 
-/// The words in which some bytes lie.
+/// The range of words that contains the given bytes.
 struct Words {
     Words(std::uint64_t address, std::size_t length)
         : begin(address / wordSize * wordSize), end((address + length + wordSize - 1) / wordSize * wordSize) {
@@ -65,7 +65,7 @@ void GigePort::readPendingTimeout() {
     try {
         pendingTimeout = std::chrono::milliseconds(GigeRegister::read(*this, GigeRegister::PendingTimeout));
     } catch (const RequestRejectedException&) {
-        // It has no such register.
+        // The camera doesn't have this register.
     }
     const std::lock_guard lock(m_mutex);
     m_attempts = int(std::clamp(pendingTimeout, CameraTimeout::acknowledge, CameraTimeout::command) /
@@ -82,7 +82,7 @@ void GigePort::read(void* bytes, std::uint64_t address, std::size_t length) {
     QByteArray found;
     try {
         words.forEachPiece([&](std::uint32_t pieceAddress, int size) {
-            // The answer repeats the address.
+            // The reply repeats the address first.
             found += sendCommand(Gvcp::ReadMemory, field(pieceAddress) + field(size), wordSize + size)
                          .mid(wordSize, size);
         });
@@ -96,7 +96,7 @@ void GigePort::read(void* bytes, std::uint64_t address, std::size_t length) {
 void GigePort::write(const void* bytes, std::uint64_t address, std::size_t length) {
     const Words words(address, length);
     QByteArray wanted(int(words.end - words.begin), 0);
-    // What shares a word with these bytes stays as it is.
+    // Read the bytes that share a word with the new ones, because they must stay the same.
     if (wanted.size() != int(length))
         read(wanted.data(), words.begin, std::size_t(wanted.size()));
     std::memcpy(wanted.data() + (address - words.begin), bytes, length);
@@ -106,16 +106,17 @@ void GigePort::write(const void* bytes, std::uint64_t address, std::size_t lengt
     });
 }
 
-/// A datagram may be lost: without an answer a command is sent again, with the id by which the camera knows
-/// it.
+/// Sends a command and returns the payload of its acknowledge. Datagrams may be lost, so if there is no
+/// reply, the command is sent again with the same ID, by which the camera recognizes it.
 QByteArray GigePort::sendCommand(Gvcp::Command command, const QByteArray& payload, int acknowledgeSize) {
     const std::lock_guard lock(m_mutex);
-    // A camera that is gone keeps nobody waiting longer than needed.
+    // If the camera is already unresponsive, try only once, to avoid long delays.
     const int attempts = m_unresponsiveSince ? 1 : m_attempts;
     m_isWaitEnded = false;
     const Gvcp::Request request = Gvcp::request(command, payload);
     const auto last = Clock::now() + CameraTimeout::command;
-    // Somebody waits for the end of this one, too, though the camera may allow itself seconds.
+    // Check this before each attempt, because another thread may be waiting for this command to end, and the
+    // camera may be allowed to take seconds.
     const auto mustStopTrying = [&](int attempt) {
         return m_isClosed || (m_isFailingFast && attempt >= failFastAttempts);
     };
@@ -136,7 +137,8 @@ void GigePort::throwNoResponse() {
     throw NoResponseException("The camera doesn't answer.");
 }
 
-/// None: it didn't come in time. Raises a refusal.
+/// Returns the payload of the acknowledge, or nothing if there was none in time. Throws
+/// `RequestRejectedException` if the camera reports an error.
 std::optional<QByteArray> GigePort::waitForAcknowledge(const Gvcp::Request& request, int acknowledgeSize,
                                                        Clock::time_point last) {
     constexpr std::chrono::milliseconds pause{50};
@@ -166,7 +168,7 @@ std::optional<QByteArray> GigePort::waitForAcknowledge(const Gvcp::Request& requ
                                                  .arg(request.command + 1, 0, 16)
                                                  .arg(acknowledge->status, 0, 16));
             errorStatus = acknowledge->status;
-            // A better answer counts only if it is here already.
+            // If a reply without an error has already arrived, it is used instead.
             end = Clock::now();
         } else if (acknowledge->payload.size() >= acknowledgeSize) {
             return acknowledge->payload;

@@ -26,17 +26,17 @@ public:
 
     void read(void* bytes, std::uint64_t address, std::size_t length) override;
     void write(const void* bytes, std::uint64_t address, std::size_t length) override;
-    /// Registers are read and written as numbers.
+    /// Returns true because registers are transferred as numbers in network byte order.
     bool isBigEndian() const override { return true; }
 
-    /// Asks the camera how long its answers may take.
+    /// Reads from the camera how long a reply may take, and adapts the number of attempts.
     void readPendingTimeout();
-    /// Of an answer that the camera has put off. From any thread.
+    /// Ends the wait for a reply that the camera has delayed with a pending acknowledge. Thread-safe.
     void endWait() { m_isWaitEnded = true; }
-    /// False: no answer is waited for; the camera has the command all the same.
+    /// If `waits` is false, commands are still sent, but fail instead of waiting for a reply.
     void setWaitForAcknowledge(bool waits) { m_waitsForAcknowledge = waits; }
-    /// While one lives, no answer is waited for after the first command without one: the others fail at once.
-    /// A camera that is only slow has them all the same.
+    /// While an object of this class exists, all commands fail immediately after the first one without a
+    /// reply. They are still sent, in case the camera is only slow.
     class FailFast {
     public:
         explicit FailFast(GigePort& port) : m_port(port) {
@@ -51,7 +51,7 @@ public:
         GigePort& m_port;
     };
 
-    /// Since the first access without an answer that no answer has followed.
+    /// Returns the time since the first command without a reply, or 0 if the camera has replied since then.
     Clock::duration unresponsiveTime() const;
     /// Makes all accesses fail immediately, including the current one, until `reopen` is called.
     void close() { m_isClosed = true; }
@@ -75,9 +75,9 @@ private:
     std::atomic<bool> m_hasTimedOut = false;
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     DatagramSocket m_socket;
-    /// That a command is worth.
+    /// How often a command is sent if there is no reply.
     int m_attempts = 2;
     std::optional<Clock::time_point> m_unresponsiveSince;
 };

@@ -6,20 +6,20 @@
 
 #include <cstdint>
 
-/// What every GigE Vision camera has at the same address, whatever its description says. Raises what
-/// the port raises.
+/// Bootstrap registers, which all GigE Vision cameras have at the same addresses, regardless of their
+/// description. The functions propagate exceptions from the port.
 namespace GigeRegister {
 
 enum Address : std::uint32_t {
     MacHigh = 0x0008,
     MacLow = 0x000C,
-    /// Milliseconds without a command, after which the camera forgets who controls it.
+    /// Time without a command after which the camera forgets who controls it, in milliseconds.
     HeartbeatTimeout = 0x0938,
-    /// Milliseconds that a command may take before the camera asks for more time.
+    /// Time that a command may take before the camera must request more, in milliseconds.
     PendingTimeout = 0x0958,
-    /// Who controls the camera; 0: nobody.
+    /// The privilege of the program that controls the camera. 0: no program controls it.
     ControlPrivilege = 0x0A00,
-    // The first stream. Its port 0: it doesn't send.
+    // Registers of the first stream channel. If its port is 0, the camera doesn't send.
     StreamPort = 0x0D00,
     StreamPacketSize = 0x0D04,
     StreamDestination = 0x0D18,

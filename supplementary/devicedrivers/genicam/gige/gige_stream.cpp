@@ -50,12 +50,12 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     std::atomic<bool> isStopped = true;
     Common::WakeUpEvent stopped;
 
-    // From the thread that starts the camera
+    // Set by the thread that starts the camera
 
     bool isSending = false;
-    /// What was asked for, then what the camera says.
+    /// The requested packet size, and then the one that the camera reports.
     std::atomic<std::size_t> packetSize = 0;
-    /// The camera was told to send.
+    /// True once the camera has been started.
     std::atomic<bool> isExpected = false;
 
     // Set by `start`, which the thread that starts the camera waits for
@@ -63,24 +63,26 @@ struct GigeStream::Impl : ImageAssembler::Receiver {
     GigeConfig settings;
     std::uint16_t streamPort = 0;
 
-    // The receiving thread's own
+    // Receiving thread only
 
-    /// Guarded by `socketMutex` where it ends, and for other threads.
+    /// Protected by `socketMutex` when it is closed, and when other threads use it.
     std::optional<StreamSocket> socket;
     std::mutex socketMutex;
     StreamReport report{connection, socket, packetSize, services};
     std::optional<ImageAssembler> images;
-    /// In hand-over mode: of the image that is being received.
+    /// The buffer of the image being received in hand-over mode.
     Common::BufferHandle buffer;
-    /// Whose rows the camera pads: the host gets it without that.
+    /// The image being received, if the camera sends padding after each row. The host gets it without
+    /// padding.
     std::vector<std::uint8_t> paddedImage;
     RowPadding padding;
     std::uint64_t lastTime = 0;
-    /// None: packets have come, or nothing more can be done about it.
+    /// Since when there have been no packets. Empty if packets have arrived, or if nothing more can be done
+    /// about it.
     std::optional<Clock::time_point> noPacketsSince;
-    /// While it is asked, too, or instead of the socket.
+    /// The packet filter, while it is used instead of the socket. At first, both are used.
     std::optional<GEVFilterInterfaceWrapper> filter;
-    /// The socket has, while the filter owed an answer.
+    /// True if the socket has received packets while the filter was slow to respond.
     bool hasSocketReceived = false;
 };
 
@@ -100,10 +102,10 @@ bool GigeStream::startStreaming() {
     m_impl->isSending = true;
     GigeRegister::write(port, GigeRegister::StreamDestination, m_impl->destination().toIPv4Address());
     try {
-        // Many cameras refuse what isn't made of whole words.
+        // Many cameras reject sizes that aren't a multiple of 4 bytes.
         GigeRegister::write(port, GigeRegister::StreamPacketSize, m_impl->settings.packetSize & ~3u);
     } catch (const GenICam_3_1::RequestRejectedException&) {
-        // It keeps to its own.
+        // The camera keeps its own packet size.
     }
     m_impl->packetSize = GigeRegister::read(port, GigeRegister::StreamPacketSize) & sizeBits;
 
@@ -117,7 +119,7 @@ bool GigeStream::startStreaming() {
     return false;
 }
 
-/// Firewalls let in what looks like an answer.
+/// Sends a datagram to the camera. Firewalls then accept the camera's packets as replies to it.
 void GigeStream::Impl::greetCamera() {
     try {
         const std::uint32_t cameraPort = GigeRegister::read(*port, GigeRegister::StreamSourcePort);
@@ -125,7 +127,7 @@ void GigeStream::Impl::greetCamera() {
         if (cameraPort != 0 && socket)
             socket->greet(connection.camera, std::uint16_t(cameraPort));
     } catch (const GenICam_3_1::RuntimeException&) {
-        // Not every camera tells it.
+        // Not every camera has this register.
     }
 }
 
@@ -195,7 +197,8 @@ bool GigeStream::processPackets() {
         else
             m_impl->receiveFromSocket();
     } catch (const std::system_error&) {
-        // The filter has ended. The socket is still there, and in a while perhaps another filter.
+        // The filter has ended. Continue with the socket, and try the filter again later if no packets
+        // arrive.
         m_impl->filter.reset();
         m_impl->noPacketsSince = Impl::Clock::now();
     }
@@ -203,7 +206,8 @@ bool GigeStream::processPackets() {
 }
 
 void GigeStream::Impl::receiveFromSocket() {
-    // Meanwhile packets gather, and one call of the system takes many: that costs half as much.
+    // Wait for several packets, and receive them in a single system call. This takes half as much processor
+    // time.
     constexpr auto gathering = 500us;
     const int count = socket->receive(*images);
     if (count > 0)
@@ -215,7 +219,8 @@ void GigeStream::Impl::receiveFromSocket() {
     std::this_thread::sleep_for(gathering);
 }
 
-/// A firewall may hold back from the socket what the filter still sees. It costs twice as much.
+/// Requests the packets from the packet filter, which may still see them if a firewall blocks them. This
+/// takes twice as much processor time.
 void GigeStream::Impl::tryPacketFilter() {
     noPacketsSince = Clock::now();
     report.onFilterRequested();
@@ -231,19 +236,20 @@ void GigeStream::Impl::tryPacketFilter() {
 }
 
 std::chrono::milliseconds GigeStream::Impl::filterTimeout() const {
-    // At first it may have to be started.
+    // The filter may have to be started first.
     if (!filter)
         return isStopped ? 0ms : 5000ms;
     return isStopped ? 500ms : 2000ms;
 }
 
-/// Meanwhile the camera may begin, or be stopped: then there is no need for the filter.
+/// Called while waiting for the packet filter. Receives from the socket in the meantime, because the camera
+/// may only just have started. Returns false if the filter isn't needed any more, or doesn't respond.
 bool GigeStream::Impl::receiveWhileWaitingForFilter(std::chrono::milliseconds waited) {
     while (const int count = socket->receive(*images)) {
         noPacketsSince.reset();
         if (!filter)
             return false;
-        // It may only be slow: it gets its ring back once it has answered.
+        // The filter may only be slow. Wait for its reply, so that its ring can be released.
         hasSocketReceived = true;
         if (count < StreamSocket::maxBatchSize || isStopped)
             break;
@@ -262,11 +268,13 @@ void GigeStream::Impl::receiveFromFilter() {
     if (isUndecided)
         stopped.waitUntilReadable(socket->handle(), 20ms);
     else
-        // An image's end may be less than that, and has the time at which it is read.
+        // Don't wait long for this amount of data. The end of an image may be smaller, and the image's time
+        // is when its end is read.
         filter->waitForData(std::uint32_t(stream.bufferSize()) / 4, 10ms, stopped);
     if (filter->receive(*images) > 0)
         noPacketsSince.reset();
-    // Perhaps the camera has only just begun: then the socket does. What came by both ways counts once.
+    // If the socket receives packets, the camera had only just started, and the filter isn't needed. Packets
+    // that arrive both ways are counted only once.
     if (isUndecided && (hasSocketReceived || socket->receive(*images) > 0)) {
         noPacketsSince.reset();
         filter.reset();
@@ -303,7 +311,7 @@ std::uint8_t* GigeStream::Impl::beginImage(const RowPadding& itsPadding) {
 std::uint8_t* GigeStream::Impl::nextBuffer() {
     if (!stream.isHandOverMode())
         return static_cast<std::uint8_t*>(stream.currentBuffer());
-    // That of an image which got lost will do.
+    // Reuse the buffer of an image that was lost.
     if (!buffer)
         buffer = Common::Buffer::create(std::uint64_t(stream.bufferSize()));
     return buffer->getData();
@@ -313,8 +321,9 @@ void GigeStream::Impl::endImage(ImageAssembler::Time arrival, std::uint64_t came
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, Common::Timestamp::ticksPerSecond>>;
     const auto age = std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now() - arrival);
     std::uint64_t time = services.hostTime() - std::uint64_t(std::max<std::int64_t>(age.count(), 0));
-    // Two clocks are read one after the other, and the computer's may be set back a little. No two pictures
-    // have one time: the later one couldn't be found by it.
+    // The time may be too early, because two clocks are read one after the other, and the computer's clock
+    // may be set back a little. Two pictures must not have the same time, because then the second one
+    // couldn't be found by its time.
     if (time <= lastTime && lastTime - time < Common::Timestamp::ticksPerSecond)
         time = lastTime + 1;
     lastTime = time;
@@ -348,10 +357,10 @@ void GigeStream::Impl::loseImages(std::uint64_t count) {
     report.onLostImages(count, images->payloadType());
 }
 
-// Silence
+// Missing packets
 
 bool GigeStream::Impl::deliversNoPackets() {
-    // A slow camera takes seconds until it is told all that it needs.
+    // Wait until the camera has been started, because configuring a slow camera takes seconds.
     if (noPacketsSince && !isExpected)
         noPacketsSince = Clock::now();
     return noPacketsSince && Clock::now() - *noPacketsSince >= StreamReport::pictureTimeout;

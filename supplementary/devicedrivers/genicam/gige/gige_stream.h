@@ -12,7 +12,7 @@
 /// the position in the frame where it most likely belongs. `ImageAssembler` knows these positions, and when
 /// an image is complete. If no packets arrive, a firewall may be blocking them, so the stream tries to get
 /// them from the packet filter (`GEVFilterInterfaceWrapper`), which may not be installed. `StreamReport`
-/// tells the user why pictures are missing. The benchmark gige_reception shows how a change affects the
+/// shows the user why pictures are missing. The benchmark gige_reception shows how a change affects the
 /// speed.
 ///
 /// The packet size, the multicast group and whether to report lost frames are read from the configuration
@@ -21,21 +21,21 @@ class GigeStream : public GenicamStream {
     Q_OBJECT
 
 public:
-    /// `port` leads to the camera's registers.
+    /// `port` accesses the camera's registers.
     GigeStream(std::shared_ptr<GenApi::Port> port, const GigeConnection& connection,
                CameraServices& services);
     ~GigeStream() override;
 
-    /// Raises `std::system_error`: there is no way to receive.
+    /// Throws `std::system_error` if receiving isn't possible.
     bool start() override;
     bool stop() override;
     bool processPackets() override;
 
-    // These raise what the port raises.
+    // These functions propagate exceptions from the port, unless they return false.
 
-    /// Tells the camera where to send, and in which packets.
+    /// Sets the address to which the camera sends, and the size of its packets.
     bool startStreaming() override;
-    /// Whoever makes the camera begin has done so: from now on its silence counts.
+    /// Called after the camera has been started. From now on, the user is notified if no packets arrive.
     void expectPictures();
     bool stopStreaming() override;
 

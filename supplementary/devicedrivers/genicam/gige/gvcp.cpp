@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::uint16_t pendingAcknowledge = 0x0089;
 
-/// One count for all cameras; 0 is no id.
+/// Returns the next ID. All cameras share one counter, and 0 isn't a valid ID.
 std::uint16_t nextId() {
     static std::atomic<std::uint16_t> last = 0;
     std::uint16_t id = ++last;

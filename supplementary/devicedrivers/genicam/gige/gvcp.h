@@ -5,14 +5,14 @@
 #include <cstdint>
 #include <optional>
 
-/// GVCP, the protocol by which GigE Vision cameras are found and controlled: a command in one datagram,
-/// the answer in another. Its numbers are big-endian.
+/// GVCP, the protocol for finding and controlling GigE Vision cameras. Each command is one datagram, and so
+/// is its acknowledge. Numbers are big-endian.
 namespace Gvcp {
 
 constexpr std::uint16_t cameraPort = 3956;
 constexpr int headerSize = 8;
 
-/// The answer to each has the next number.
+/// The acknowledge of each command has the next higher number.
 enum Command : std::uint16_t {
     Discovery = 0x0002,
     ForceIp = 0x0004,
@@ -27,17 +27,17 @@ struct Request {
     std::uint16_t id;
     QByteArray datagram;
 };
-/// Each has an id of its own, the same when it is sent once more.
+/// Creates a request with a new ID. If the request is sent again, it keeps this ID.
 Request request(Command command, const QByteArray& payload);
 
 struct Acknowledge {
-    /// 0: done
+    /// 0 if the command was successful.
     std::uint16_t status;
-    /// The camera needs so many milliseconds more; its answer is still to come.
+    /// If this isn't 0, the camera needs this many milliseconds more, and will send another acknowledge.
     std::uint16_t announcedDelay;
     QByteArray payload;
 };
-/// None: the datagram doesn't answer this request.
+/// Returns nothing if `datagram` isn't a reply to this request.
 std::optional<Acknowledge> parseAcknowledge(const Request& request, const QByteArray& datagram);
 
 } // namespace Gvcp

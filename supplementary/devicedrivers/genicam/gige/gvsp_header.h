@@ -6,13 +6,13 @@
 #include <cstdint>
 #include <optional>
 
-/// What begins each packet of a GigE Vision stream. The packets of one image are a block: a leader, the
-/// payload in pieces, a trailer.
+/// The header of each packet in a GigE Vision stream. The packets of one image are a block, which consists of
+/// a leader, the payload packets and a trailer.
 struct GvspHeader {
     static constexpr std::size_t plainSize = 8;
-    /// With larger numbers.
+    /// For larger block and packet IDs.
     static constexpr std::size_t extendedSize = 20;
-    /// Those of IP and UDP before it, which cameras count with a packet's size.
+    /// Size of the IP and UDP headers, which cameras include in the packet size.
     static constexpr std::size_t networkHeaders = 28;
     static constexpr std::size_t size(bool isExtended) { return isExtended ? extendedSize : plainSize; }
 
@@ -22,27 +22,27 @@ struct GvspHeader {
     std::uint16_t status = 0;
     Kind kind = Other;
     bool isExtended = false;
-    /// Counts from 1 on, and again from 1 after `maxBlock`.
+    /// Block ID. It starts at 1, and again at 1 after `maxBlockId()`.
     std::uint32_t block = 0;
-    /// The leader's is 0, the first payload's 1.
+    /// Packet ID. The leader has 0, and the first payload packet has 1.
     std::uint32_t packet = 0;
 
     std::size_t size() const { return size(isExtended); }
     std::uint32_t maxBlockId() const { return isExtended ? 0xFFFFFFFF : 0xFFFF; }
-    /// Its block comes right after that one.
+    /// Returns true if this packet's block comes directly after the block `other`.
     bool follows(std::uint32_t other) const { return block == (other == maxBlockId() ? 1 : other + 1); }
-    /// How many blocks are missing between that one and its own.
+    /// Returns the number of blocks that are missing between `other` and this packet's block.
     std::uint32_t gapAfter(std::uint32_t other) const {
         constexpr std::uint32_t maxGap = 0xFFFF, maxGapAtWraparound = 100;
         const std::uint32_t gap = block > other ? block - other - 1 : maxBlockId() - other + block - 1;
         if (block > other)
-            // With such a number something else is wrong, too.
+            // If the gap is larger, something else is wrong, so count only one block.
             return gap <= maxGap ? gap : 1;
-        // Otherwise the camera was started anew.
+        // Otherwise, the numbers haven't wrapped around, but the camera was restarted.
         return gap <= maxGapAtWraparound ? gap : 0;
     }
 
-    /// Of a datagram of so many bytes; empty: it is too short.
+    /// Reads the header of a datagram. Returns nothing if the datagram is too short.
     static std::optional<GvspHeader> read(const std::uint8_t* bytes, std::size_t datagramSize) {
         constexpr Kind kinds[16] = {Other, Leader, Trailer, Payload, Other, Payload, Payload};
         if (datagramSize < plainSize)

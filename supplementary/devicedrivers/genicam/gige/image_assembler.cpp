@@ -19,7 +19,7 @@ void ImageAssembler::take(const GvspHeader& header, const std::uint8_t* payload,
     if (header.kind == GvspHeader::Leader)
         takeLeader(header, payload, size);
     else if (m_block != 0 && header.follows(m_block))
-        // Its leader was overtaken, or is lost.
+        // The leader of this block is late or lost.
         begin(header, m_padding);
     if (!m_isOpen || header.block != m_block || header.isExtended != m_isExtended)
         return;
@@ -43,7 +43,8 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
         m_payloadType = qFromBigEndian<quint16>(payload + typeOffset);
     const std::uint64_t ticks =
         size >= ticksOffset + sizeof(std::uint64_t) ? qFromBigEndian<quint64>(payload + ticksOffset) : 0;
-    // A camera that was started anew counts from 1 again: only its clock tells that from a repetition.
+    // After a restart, the camera counts blocks from 1 again. Only the timestamp distinguishes such a block
+    // from a repeated one.
     const bool isKnown = header.block == m_block && (!m_hasLeader || ticks == m_cameraTicks);
     const Leader leader{header.block, ticks};
     if (!isKnown && std::find(m_leaders.begin(), m_leaders.end(), leader) != m_leaders.end())
@@ -53,7 +54,7 @@ void ImageAssembler::takeLeader(const GvspHeader& header, const std::uint8_t* pa
     if (!isKnown)
         begin(header, padding);
     else if (padding != m_padding && m_isOpen)
-        // What came before lies elsewhere.
+        // The packets received so far are at the wrong position, so discard them.
         beginReception(padding);
     m_hasLeader = true;
     m_cameraTicks = ticks;
@@ -84,7 +85,8 @@ void ImageAssembler::beginReception(const RowPadding& padding) {
 }
 
 void ImageAssembler::end() {
-    // One whose number nothing confirms was none: the next gap has it.
+    // If no other packet has confirmed the block ID, there may have been no such image. If there was, it is
+    // part of the next gap.
     if (!std::exchange(m_isOpen, false) || m_gap)
         return;
     if (!m_keepsIncomplete || m_isReceived.empty())
@@ -110,7 +112,7 @@ void ImageAssembler::clearMissing() {
 }
 
 void ImageAssembler::finish() {
-    // What was cut off by the end isn't lost.
+    // An image that is interrupted by the end of the stream isn't lost.
     if (m_hasTrailer)
         end();
     m_isOpen = false;
@@ -151,7 +153,7 @@ void ImageAssembler::takePayload(const GvspHeader& header, const std::uint8_t* p
     if (!slot.data || (!m_isReceived.empty() && m_isReceived[slot.packet]))
         return;
     if (size < slot.size) {
-        // Only the last packet of an image that ended early is shorter than its place, so clear the rest.
+        // Only the last packet of an image that ended early is shorter than its slot, so clear the rest.
         std::memset(slot.data + size, 0, slot.size - size);
         slot.size = size;
     }
@@ -172,12 +174,12 @@ void ImageAssembler::learnPayloadSize(const GvspHeader& header, std::size_t size
     if (size == m_payloadSize || (size < m_payloadSize && (isLast || isEarlyLast)))
         return;
     m_payloadSize = size;
-    // What came before lies elsewhere.
+    // The packets received so far are at the wrong position, so discard them.
     m_isReceived.clear();
     m_missingBytes = m_imageSize;
 }
 
-/// Without data for what lies behind the image: nobody asked for it.
+/// Returns a slot without data for packets after the end of the image, because they aren't needed.
 ImageAssembler::Slot ImageAssembler::slotOf(std::uint32_t packet) const {
     const std::uint64_t offset = std::uint64_t(packet - 1) * m_payloadSize;
     if (offset >= m_imageSize)
@@ -197,7 +199,7 @@ void ImageAssembler::markReceived(const Slot& slot) {
     m_missingBytes -= slot.size;
 }
 
-// In place
+// Packets received in their slot
 
 ImageAssembler::Slot ImageAssembler::nextSlot(std::uint32_t ahead) const {
     if (!m_isOpen || m_isReceived.empty())
@@ -212,7 +214,7 @@ bool ImageAssembler::Slot::isFor(const GvspHeader& header, std::size_t payloadSi
 }
 
 void ImageAssembler::takeInPlace(const Slot& slot) {
-    // Meanwhile another image may have begun.
+    // Another image may have begun in the meantime.
     if (!m_isOpen || slot != slotOf(slot.packet))
         return;
     markReceived(slot);

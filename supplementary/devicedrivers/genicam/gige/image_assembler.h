@@ -17,35 +17,35 @@
 /// receives the packets.
 class ImageAssembler {
 public:
-    /// To the nanosecond.
+    /// Has a resolution of one nanosecond.
     using Time = std::chrono::system_clock::time_point;
 
-    /// Who wants the images.
+    /// Receives the images.
     class Receiver {
     public:
         virtual ~Receiver() = default;
-        /// Room for the next image; null: there is none, and it gets lost.
+        /// Returns a buffer for the next image including its padding. If it returns null, the image is lost.
         virtual std::uint8_t* beginImage(const RowPadding& padding) = 0;
-        /// `arrival` is its trailer's.
+        /// `arrival` is the time at which the image's trailer arrived.
         virtual void endImage(Time arrival, std::uint64_t cameraTicks, bool isComplete) = 0;
         virtual void loseImages(std::uint64_t count) = 0;
     };
 
-    /// `imageSize` is without padding. `packetSize` is what the camera says of it, if anything, and holds
-    /// until a packet came that isn't the last of its image: they tell it themselves. With `keepsIncomplete`
-    /// an image isn't lost as long as a piece of it has come: the others are 0.
+    /// `imageSize` is the size without padding, in bytes. `packetSize` is the packet size reported by the
+    /// camera, or 0. It is used only until the packets themselves show their size. If `keepsIncomplete` is
+    /// true, an image is lost only if none of its payload arrives. Missing parts are filled with 0.
     ImageAssembler(Receiver& receiver, std::size_t imageSize, const std::atomic<std::size_t>& packetSize,
                    bool keepsIncomplete = false);
 
     void take(const GvspHeader& header, const std::uint8_t* payload, std::size_t size, Time arrival);
-    /// The stream has ended.
+    /// Called when the stream has ended.
     void finish();
-    /// The standard's number for the kind of data that comes; 0: no leader has told it yet.
+    /// Returns the payload type from the leader, as defined by GigE Vision, or 0 if there was no leader yet.
     std::uint16_t payloadType() const { return m_payloadType; }
 
-    // Most packets come as expected: they can be received where they belong
+    // Most packets arrive in the expected order, so they can be received directly at their final position
 
-    /// Where one packet's payload belongs.
+    /// The position of one packet's payload in the image.
     struct Slot {
         std::uint8_t* data = nullptr;
         std::size_t size = 0;
@@ -54,19 +54,19 @@ public:
         bool isExtended = false;
 
         bool operator==(const Slot&) const = default;
-        /// False: what was received there is something else.
+        /// Returns false if a different packet was received there.
         bool isFor(const GvspHeader& header, std::size_t payloadSize) const;
     };
-    /// Of the packet that comes after `ahead` others. Without data where that isn't known, and where the
-    /// packet is there already.
+    /// Returns the slot of the packet that is expected after `ahead` other packets. The slot has no data if
+    /// its position is unknown, or if the packet has already arrived.
     Slot nextSlot(std::uint32_t ahead) const;
-    /// Instead of `take`.
+    /// Call this instead of `take` if the packet was received in its slot.
     void takeInPlace(const Slot& slot);
 
 private:
     void begin(const GvspHeader& header, const RowPadding& padding);
     void beginReception(const RowPadding& padding);
-    /// Loses the image unless it is whole, or enough.
+    /// Ends an image that isn't complete. It is lost, unless incomplete images are wanted.
     void end();
     void countGap();
     void clearMissing();
@@ -83,28 +83,29 @@ private:
     const std::atomic<std::size_t>& m_packetSize;
     const bool m_keepsIncomplete;
     std::uint16_t m_payloadType = 0;
-    /// Of each packet but the last of an image; 0: not known yet.
+    /// Payload size of all packets except the last one of an image. 0 if it isn't known yet.
     std::size_t m_payloadSize = 0;
     RowPadding m_padding;
-    /// With it.
+    /// Size of the image including row padding, in bytes.
     std::size_t m_imageSize;
 
-    // What was lost between the images
+    // Images lost between those received
 
     struct Leader {
         std::uint32_t block = 0;
         std::uint64_t ticks = 0;
         bool operator==(const Leader&) const = default;
     };
-    /// The latest ones: networks repeat packets, some of them late.
+    /// The latest leaders. They are needed because networks repeat packets, sometimes late.
     std::array<Leader, 8> m_leaders;
     std::size_t m_nextLeader = 0;
-    /// Up to this block all is counted.
+    /// All lost blocks up to this one have been counted.
     std::uint32_t m_countedBlock = 0;
-    /// Between that one and the present one. It counts once something else confirms the present number.
+    /// Number of blocks missing between `m_countedBlock` and the current block. They count as lost only after
+    /// another packet has confirmed the current block ID.
     std::optional<std::uint32_t> m_gap;
 
-    // The block that is being received, or the last one
+    // The block being received, or the last one
 
     bool m_isOpen = false;
     bool m_isExtended = false;
@@ -118,9 +119,10 @@ private:
     std::uint32_t m_trailerPacket = 0;
     /// Number of rows according to the trailer. 0 if the trailer doesn't have it, or reports an error.
     std::uint32_t m_sentRows = 0;
-    /// By packet number, from 1 on; empty: none.
+    /// Whether each packet has arrived. The index is the packet ID, which starts at 1. Empty if there are
+    /// none.
     std::vector<bool> m_isReceived;
     std::size_t m_missingBytes = 0;
-    /// After the furthest packet so far.
+    /// ID of the packet after the last one received so far.
     std::uint32_t m_nextPacket = 1;
 };

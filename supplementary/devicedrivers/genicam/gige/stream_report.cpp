@@ -8,17 +8,17 @@
 #include <map>
 #include <utility>
 
-/// Every camera's socket gets the same: one word about it is enough.
+/// The buffer size is the same for all cameras, so report it only once.
 inline __attribute__((visibility("default"))) std::atomic<bool> hasReportedSmallBuffer = false;
 
 namespace {
 
-/// Gives cameras room, and a way through a firewall.
+/// Returns the command that gives cameras larger buffers, and lets their packets through a firewall.
 QString setupCommand() {
     return "sudo \"" + QCoreApplication::applicationDirPath() + "/FilterDriver/netfiltersetup\" /Install";
 }
 
-/// What never makes a whole picture here; null: it may.
+/// Returns the name of a payload type that can't be shown here, or null for all other types.
 const char* foreignPayload(std::uint16_t type) {
     static const std::map<std::uint16_t, const char*> kinds{
         {3, "file"}, {6, "JPEG"}, {7, "JPEG 2000"}, {8, "H.264"}, {10, "multi-part"}, {11, "GenDC"}};
@@ -91,7 +91,7 @@ void StreamReport::onLostImages(std::uint64_t count, std::uint16_t payloadType) 
     if (Clock::now() - *m_run.incompleteSince < pictureTimeout ||
         std::exchange(m_run.hasReportedIncompleteImages, true))
         return;
-    // The largest packet that every Ethernet device passes on.
+    // The largest packet that all Ethernet devices forward.
     constexpr std::size_t standardLimit = 1500;
     QString reason = busyComputer();
     if (const char* const kind = foreignPayload(payloadType))
@@ -130,7 +130,7 @@ void StreamReport::onSlowHost() {
             "slow, or because the data rate of the camera is too fast.");
 }
 
-// Silence
+// Missing packets
 
 void StreamReport::onNoPackets(bool isFilterMissing) {
     const char title[] = "The camera sends no pictures.";

@@ -10,29 +10,29 @@
 #include <cstdint>
 #include <optional>
 
-/// Tells the user why pictures of a GigE Vision camera are missing, each reason only once. `GigeStream`
+/// Shows the user why pictures of a GigE Vision camera are missing, each reason only once. `GigeStream`
 /// reports what happens to the stream, on the thread that receives it.
 class StreamReport {
 public:
-    /// Until their pictures come people don't wait longer for a reason.
+    /// If there are no pictures for this time, the user needs an explanation.
     static constexpr std::chrono::seconds pictureTimeout{2};
 
-    /// `socket` and `packetSize` are the stream's, and outlive this.
+    /// `socket` and `packetSize` belong to the stream, and must outlive this object.
     StreamReport(const GigeConnection& connection, const std::optional<StreamSocket>& socket,
                  const std::atomic<std::size_t>& packetSize, CameraServices& services);
 
-    /// Pictures are to come from now on; the socket is open.
+    /// Called when the stream starts, after the socket has been opened.
     void begin(const GigeConfig& settings, const QString& cameraName);
     void end();
 
     void onCompleteImage() { m_run.incompleteSince.reset(); }
-    /// `payloadType` as the camera has told it; 0: it hasn't.
+    /// `payloadType` is the type reported by the camera, or 0 if it hasn't reported one.
     void onLostImages(std::uint64_t count, std::uint16_t payloadType = 0);
-    /// A whole one that the host had no memory for.
+    /// Called when a complete image was discarded because the host had no memory for it.
     void onDiscardedImage();
     void onSlowHost();
-    /// No packet has come for so long. The packet filter may show them; `isFilterMissing`: it isn't
-    /// installed.
+    /// Called when there have been no packets for `pictureTimeout`. `isFilterMissing` is true if the packet
+    /// filter, which might receive them, isn't installed.
     void onNoPackets(bool isFilterMissing);
 
     void onFilterRequested() { m_filterSince = Clock::now(); }
@@ -46,7 +46,7 @@ private:
     void reportProblem(const QString& title, const QString& text);
     void reportProblem(const DeviceDriver::Problem& problem);
     int maxPacketSize() const;
-    /// Empty: none got lost in this computer.
+    /// Returns an empty string if this computer hasn't lost any packets.
     QString busyComputer() const;
 
     const GigeConnection m_connection;
@@ -58,10 +58,10 @@ private:
     QString m_cameraName;
     Clock::time_point m_filterSince;
     bool m_hasReportedFirewall = false, m_hasReportedUnresponsiveFilter = false;
-    /// Since the beginning
+    /// Since the last call to `begin`.
     struct Run {
         std::uint64_t lostImages = 0, discardedImages = 0;
-        /// Images have come since then, but none that was whole.
+        /// Since when images have arrived, but no complete ones.
         std::optional<Clock::time_point> incompleteSince;
         bool hasReportedIncompleteImages = false, hasReportedNoPackets = false, hasReportedSlowHost = false;
     } m_run;

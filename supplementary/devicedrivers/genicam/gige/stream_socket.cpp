@@ -12,10 +12,11 @@
 
 namespace {
 
-/// The first camera's. Whoever opens a firewall by hand does so from here on.
+/// The port of the first camera. Users who configure their firewall themselves allow the ports from here on.
 constexpr std::uint16_t firstPort = 57979;
 constexpr std::size_t maxDatagramSize = 65536;
-/// No multiple of a page: the packets' beginnings would fight for the same places of the cache.
+/// Not a multiple of the page size, otherwise the beginnings of all packets would compete for the same cache
+/// lines.
 constexpr std::size_t storageStep = maxDatagramSize + 1600;
 
 constexpr const char* failure = "The camera's pictures can't be received";
@@ -66,7 +67,7 @@ StreamSocket::StreamSocket(const GigeConnection& connection)
 StreamSocket::StreamSocket(const GigeConnection& connection, const QHostAddress& group, std::uint16_t port)
     : m_socket(connection.interfaceName), m_port(port) {
     prepare(connection.camera);
-    // Other programs may watch the same camera.
+    // Allow other programs to receive the same camera's pictures.
     check(set(handle(), SOL_SOCKET, SO_REUSEADDR, 1));
     if (!m_socket.bind(group, port))
         throw std::system_error(EADDRINUSE, std::generic_category(), failure);
@@ -78,10 +79,10 @@ StreamSocket::StreamSocket(const GigeConnection& connection, const QHostAddress&
     check(set(handle(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership));
 }
 
-/// Before the first packet can come.
+/// Must be called before the first packet can arrive.
 void StreamSocket::prepare(const QHostAddress& camera) {
     check(receiveOnlyFrom(handle(), camera));
-    // The first is for administrators, the second goes as far as the system allows.
+    // The first option needs administrator rights. The second one is limited by the system's settings.
     if (set(handle(), SOL_SOCKET, SO_RCVBUFFORCE, wantedBuffer) < 0)
         check(set(handle(), SOL_SOCKET, SO_RCVBUF, wantedBuffer));
     check(set(handle(), SOL_SOCKET, SO_TIMESTAMPNS, 1));
@@ -98,7 +99,7 @@ int StreamSocket::grantedBuffer() const {
     int size = 0;
     socklen_t length = sizeof size;
     check(getsockopt(handle(), SOL_SOCKET, SO_RCVBUF, &size, &length));
-    // The system counts its own keeping of the books, too.
+    // The system also counts the memory for its own data.
     return size / 2;
 }
 
@@ -113,7 +114,7 @@ void StreamSocket::greet(const QHostAddress& camera, std::uint16_t port) {
     m_socket.send({}, camera, port);
 }
 
-// Reception: each packet is received where it most likely belongs
+// Reception: each packet is received at the position where it most likely belongs
 
 int StreamSocket::receive(ImageAssembler& images) {
     offerSlots(images);
@@ -121,7 +122,7 @@ int StreamSocket::receive(ImageAssembler& images) {
     if (count <= 0)
         return 0;
 
-    // First whatever lies where something else belongs is taken out of there.
+    // First, move all packets that were received in the wrong slot, because another packet may belong there.
     for (int i = 0; i < count; ++i) {
         Message& message = m_messages[i];
         const std::size_t size = m_headers[i].msg_len;

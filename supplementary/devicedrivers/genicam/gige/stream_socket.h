@@ -16,26 +16,27 @@
 /// `std::system_error` if the system doesn't allow that.
 class StreamSocket {
 public:
-    /// On the next free port.
+    /// Receives packets on the next free port.
     explicit StreamSocket(const GigeConnection& connection);
-    /// What the camera sends to a group.
+    /// Receives the packets that the camera sends to a multicast group.
     StreamSocket(const GigeConnection& connection, const QHostAddress& group, std::uint16_t port);
 
     int handle() const { return m_socket.handle(); }
     std::uint16_t port() const { return m_port; }
 
-    // Bytes that wait while this program has no turn on a processor
+    // The system's buffer for packets that arrive while this program isn't running. Sizes are in bytes.
 
     static constexpr int wantedBuffer = 32 << 20;
     int grantedBuffer() const;
-    /// Packets that found no room there.
+    /// Returns the number of packets that were lost because the buffer was full.
     std::uint32_t lostPackets() const;
 
-    /// An empty datagram. From any thread.
+    /// Sends an empty datagram. Thread-safe.
     void greet(const QHostAddress& camera, std::uint16_t cameraPort);
 
     static constexpr int maxBatchSize = 64;
-    /// Hands on what waits, at most `maxBatchSize` packets: returns how many.
+    /// Passes the packets that have arrived to `images`, at most `maxBatchSize` of them. Returns their
+    /// number.
     int receive(ImageAssembler& images);
 
 private:

@@ -204,7 +204,7 @@ std::pair<QString, QString> GigeOptions::forcedIp() const {
     return {m_forceIp.address->text(), m_subnet->text()};
 }
 
-// What they show
+// Showing the settings
 
 void GigeOptions::show(const GigeConfig& config) {
     const bool isForceIpEdited = m_forceIp.box && !m_forceIp.hint->isHidden();
@@ -256,6 +256,6 @@ void GigeOptions::updateEnabled() {
             control->setEnabled(group.isOn->isEnabled() && group.isOn->isChecked());
     };
     update(m_multicast, m_port, true, m_config.multicastEnabled);
-    // Who only watches forces no address.
+    // With read-only access, the camera's address can't be changed.
     update(m_forceIp, m_subnet, m_config.accessMode != GigeConfig::ReadOnly, m_config.forceIpEnabled);
 }

@@ -13,39 +13,40 @@ class QGroupBox;
 class QLabel;
 class QPushButton;
 
-/// The transport's settings of a GigE Vision camera, on the page. The signals come from within the
-/// controls.
+/// The GigE Vision settings on a camera's settings page. The signals are emitted while a control is
+/// processing an event, so the page must not be deleted during them.
 class GigeOptions : public QObject {
     Q_OBJECT
 
 public:
     GigeOptions(GenicamCameraManager& manager, const GigeConfig& config);
-    /// What was typed and not applied is gone with it.
+    /// Discards changes that haven't been applied.
     ~GigeOptions() override;
 
     void addConnection(QFormLayout& form);
-    // For the camera in use.
+    // Only used for a connected camera, not when choosing the camera of a new device.
     QGroupBox* makeMulticastGroup();
     QGroupBox* makeForceIpGroup();
     void addMiscellaneous(QFormLayout& form);
 
-    /// What the controls show, where they count at once.
+    /// Returns the settings that the controls show, except for addresses and ports that haven't been applied.
     const GigeConfig& config() const { return m_config; }
-    /// An address that is being edited stays.
+    /// Shows `config`. Addresses that the user is editing stay the same.
     void show(const GigeConfig& config);
     void setCameraLive(bool isLive);
-    /// Tells when its address isn't the one that was to be forced.
+    /// Called when the page shows a camera. Shows a hint if its IP address isn't the one that was to be
+    /// forced.
     void onCameraShown(const GenicamCamera* camera, const QString& address);
 
     bool isMulticastOn() const;
     bool isIpForced() const;
-    /// Address and port
+    /// Returns the address and the port.
     std::pair<QString, QString> multicast() const;
-    /// Address and subnet
+    /// Returns the address and the subnet mask.
     std::pair<QString, QString> forcedIp() const;
 
 signals:
-    /// Its access or its packets.
+    /// The access mode or the packet size has changed.
     void connectionChanged(bool isOtherAccess);
     void multicastChanged(bool isOn, QString address, QString port, bool isApplied);
     void forceIpSwitchedOff(QString address, QString subnet);
@@ -54,7 +55,7 @@ signals:
     void logFrameDropsChanged(bool isOn);
 
 private:
-    /// A switch for two fields, which count once they are applied.
+    /// A group with a checkbox and two fields. The fields take effect only when the user clicks "Apply".
     struct NetworkGroup {
         QGroupBox* box = nullptr;
         QCheckBox* isOn = nullptr;
@@ -67,7 +68,7 @@ private:
     QFormLayout* makeGroup(NetworkGroup& group, const QString& title, const QString& toolTip);
     void setEdited(NetworkGroup& group, bool isEdited);
     void onNetworkEdited(NetworkGroup& group, const char* hint);
-    /// False: the hint says what is missing.
+    /// Returns false and shows `problem` if the fields are incomplete.
     bool beginApplying(NetworkGroup& group, bool isComplete, const char* problem);
     void updateEnabled();
 

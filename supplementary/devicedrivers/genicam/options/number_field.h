@@ -2,7 +2,8 @@
 
 #include <QLineEdit>
 
-/// A whole number that counts once it is entered. Left with anything else it shows the last one again.
+/// A text field for an integer. The new value takes effect when the user finishes the entry. If the user
+/// leaves the field with an invalid entry, it shows the last value again.
 class NumberField : public QLineEdit {
     Q_OBJECT
 
@@ -13,7 +14,7 @@ public:
     int value() const { return m_value; }
 
 signals:
-    /// Another one, by the user.
+    /// The user has entered a different value.
     void entered();
 
 protected:

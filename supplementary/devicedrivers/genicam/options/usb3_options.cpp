@@ -10,7 +10,7 @@
 
 #include <limits>
 
-/// A switch, or a number that may hang on one.
+/// A checkbox, or a number that may depend on a checkbox.
 struct Usb3Options::Option {
     const char* label;
     const char* toolTip;
@@ -23,7 +23,7 @@ struct Usb3Options::Option {
 namespace {
 
 constexpr int maxValue = std::numeric_limits<int>::max();
-/// As the camera in use says.
+/// The connected camera determines the maximum.
 constexpr int cameraMaximum = -1;
 
 } // namespace

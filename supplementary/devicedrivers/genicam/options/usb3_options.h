@@ -8,14 +8,14 @@ class QFormLayout;
 class QGroupBox;
 class QWidget;
 
-/// The transport's settings of a USB3 Vision camera, on the page that `changed` tells of each edit.
+/// The USB3 Vision settings on a camera's settings page. Each edit emits `changed`.
 class Usb3Options : public QObject {
     Q_OBJECT
 
 public:
     Usb3Options(const GenicamCameraManager& manager, const U3VConfig& config);
 
-    /// For the camera in use.
+    /// Only used for a connected camera, not when choosing the camera of a new device.
     QGroupBox* makeAdvancedGroup();
     void addMiscellaneous(QFormLayout& form, bool selectionOnly);
 
@@ -42,7 +42,7 @@ private:
     void updateEnabled();
 
     const GenicamCameraManager& m_manager;
-    /// Packed, it would stand anywhere.
+    /// `U3VConfig` is packed, so without `alignas` its fields could be misaligned.
     alignas(std::int32_t) U3VConfig m_config;
     bool m_isLive = false;
     std::vector<Control> m_controls;

@@ -25,7 +25,7 @@ U3VCamera::U3VCamera(std::shared_ptr<U3VPort> port, std::unique_ptr<GenApi::Node
     try {
         m_events = std::make_unique<U3VEvents>(m_port, *m_nodes, services);
     } catch (const std::exception& problem) {
-        // The camera does without.
+        // The camera works without events.
         m_services.logVerbose(QString("VRQ: Events: ") + problem.what());
     }
 }
@@ -60,7 +60,7 @@ bool U3VCamera::arm(const std::function<void()>& setMode) {
     stopAcquisition();
     if (!device()->isConnected())
         return false;
-    // Refused while another program has the stream, which goes on then.
+    // If another program is using the stream, this throws, and that program can continue.
     device()->resetStream();
     const std::lock_guard lock(m_mutex);
     setMode();
@@ -126,7 +126,7 @@ void U3VCamera::restartAcquisition() {
             "by reducing the transfer timeout on the connect tab. Streaming restart has been attempted.");
     m_stream->stop();
     endAcquisition();
-    // Meanwhile the camera may be stopped, and even armed anew.
+    // In the meantime, the camera may be stopped, and even started again.
     const auto isOver = [this, run = m_run] { return m_run != run; };
     if (m_runChanged.wait_for(lock, std::chrono::milliseconds(m_settings.stallRecoveryDelay), isOver))
         return;
@@ -134,7 +134,7 @@ void U3VCamera::restartAcquisition() {
     beginAcquisition([this] { m_stream->start(); });
 }
 
-/// The camera sends once the stream is ready to receive.
+/// Calls `makeReady`, so that the stream can receive pictures, and then starts the camera.
 void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
     const auto restoreExposure = raiseExposure();
     try {
@@ -152,7 +152,7 @@ void U3VCamera::beginAcquisition(const std::function<void()>& makeReady) {
     restoreExposure();
 }
 
-/// Whatever the camera says to that.
+/// Stops the camera, even if it reports errors.
 void U3VCamera::endAcquisition() {
     if (device()->isUnplugged())
         return;
@@ -160,16 +160,16 @@ void U3VCamera::endAcquisition() {
     try {
         m_stream->disableStreaming();
     } catch (const std::exception&) {
-        // It has stopped already, or is gone.
+        // The camera has already stopped, or it is disconnected.
     }
 }
 
-/// The program that had the camera last may have vanished without a word.
+/// Stops the camera if the program that used it last has ended without doing so.
 void U3VCamera::endStaleAcquisition() {
     try {
         if (!areTLParamsLocked())
             return;
-        // Refused while that program is still there.
+        // If that program is still running, this throws.
         const USBDevice::Claim claim(*device(), device()->endpoints().streamInterface);
         endAcquisition();
     } catch (const std::exception& problem) {
@@ -181,7 +181,8 @@ void U3VCamera::endStaleAcquisition() {
 
 namespace {
 
-/// Up to the node's limit, and never down.
+/// Raises the value to `wanted`, but not above the node's maximum. Never lowers it. Returns a function that
+/// restores the previous value.
 template <typename Pointer, typename Value>
 std::function<void()> raise(const Pointer& node, Value wanted) {
     const Value usual = node->GetValue();
@@ -193,7 +194,7 @@ std::function<void()> raise(const Pointer& node, Value wanted) {
         try {
             node->SetValue(usual);
         } catch (const std::exception&) {
-            // The camera's pictures are brighter than wanted, and that shows.
+            // The user can see that the pictures are brighter than wanted.
         }
     };
 }
@@ -208,7 +209,7 @@ std::function<void()> U3VCamera::raiseExposure() {
         if (const GenApi::CIntegerPtr number = node)
             return raise(number, std::int64_t(m_settings.forceExposureValue));
     } catch (const std::exception&) {
-        // It starts with its own.
+        // Start with the camera's own exposure time.
     }
     return [] {};
 }

@@ -11,7 +11,7 @@
 #include <memory>
 #include <mutex>
 
-/// A connected USB3 Vision camera. Any thread may arm and stop it.
+/// A connected USB3 Vision camera. Any thread may start and stop it.
 class U3VCamera : public GenicamCamera {
     Q_OBJECT
 
@@ -28,40 +28,42 @@ public:
     bool prepareRecord(void** hostBuffers, int count, int frameSize) override;
     bool prepareRecordEx(const Common::DataTypeHandle& dataType) override;
     void stopAcquisition() override;
-    /// After a stall. Raises what hinders the camera; does nothing when it isn't armed any more.
+    /// Starts the acquisition again after a stall. Throws if the camera can't start. Does nothing if the
+    /// camera has been stopped in the meantime.
     void restartAcquisition();
     void disconnect() override;
 
 signals:
-    /// No pictures come any more: it is lost, or its acquisition must start anew.
+    /// There are no more pictures. Either the camera is disconnected, or its acquisition must be restarted.
     void sigStartReconnect();
 
 private:
-    // `m_mutex` is held.
+    // These functions must be called with `m_mutex` locked, except for `arm`, which locks it, and
+    // `endStaleAcquisition`, which is called only in the constructor.
 
     bool arm(const std::function<void()>& setMode);
     void end();
     void beginAcquisition(const std::function<void()>& makeReady);
     void endAcquisition();
     void endStaleAcquisition();
-    /// Returns what undoes it.
+    /// Returns a function that restores the previous exposure time.
     std::function<void()> raiseExposure();
 
     const std::shared_ptr<U3VPort> m_port;
     const std::unique_ptr<GenApi::NodeMap> m_nodes;
     const U3VConfig m_settings;
     CameraServices& m_services;
-    /// Outlives whatever has transfers in flight.
+    /// Declared before all objects that have transfers in flight, because it must outlive them.
     U3VEventThread m_eventThread;
     const std::shared_ptr<U3VStream> m_stream;
     std::unique_ptr<U3VEvents> m_events;
 
     std::mutex m_mutex;
     std::condition_variable m_runChanged;
-    // Guarded by `m_mutex`.
-    /// While the camera is armed.
+    // Protected by `m_mutex`.
+    /// Null unless the camera is armed.
     std::unique_ptr<GenicamGrabberThread> m_grabber;
-    /// Another whenever the camera is armed or stopped.
+    /// Changes whenever the camera is armed or stopped.
     int m_run = 0;
     bool m_hasReportedStall = false;
 };

@@ -35,7 +35,7 @@ GigeConfig* U3VCameraManager::takeSettings(const void* settings) {
 }
 
 GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
-    // Whether or not it can be connected.
+    // Store the name even if the camera can't be connected.
     if (const auto known = m_devices.device(identifier))
         storeDisplayName(known->label());
     const auto logStep = [this](const char* step) {
@@ -66,11 +66,11 @@ GenicamCameraHandle U3VCameraManager::makeCamera(const QString& identifier) {
 
 void U3VCameraManager::release() {
     TransportManager::release();
-    // Waits for it, and lets go of the camera.
+    // Waits until the restart has ended, and releases its reference to the camera.
     m_restart = {};
 }
 
-// What the user has changed
+// Changes by the user
 
 GenicamCameraHandle U3VCameraManager::reconnectCamera(const QString& identifier, const void* settings) {
     applySettings(identifier, static_cast<const U3VConfig*>(settings), true);
@@ -141,7 +141,7 @@ void U3VCameraManager::restart(const std::shared_ptr<U3VCamera>& camera) {
             camera->restartAcquisition();
         } catch (const std::exception& problem) {
             services().logVerbose(QString("VRQ: ") + problem.what());
-            // Connected anew it may work.
+            // This may work after connecting to the camera again.
             m_needsReconnect = true;
             QMetaObject::invokeMethod(this, &U3VCameraManager::setDisconnected, Qt::QueuedConnection);
         }
@@ -190,7 +190,7 @@ void U3VCameraManager::onGetHaltStatus(QString identifier) {
                 "VRQ: Error. Get Status on Endpoint Failed: %1");
 }
 
-// What is known of the camera
+// Information about the camera
 
 std::shared_ptr<U3VCamera> U3VCameraManager::camera() const {
     return std::static_pointer_cast<U3VCamera>(currentCamera());
@@ -213,10 +213,10 @@ int U3VCameraManager::cameraBufferSize() const {
         return 0;
     std::int64_t picture = current->stream()->bufferSize();
     try {
-        // The stream knows it only once it was armed.
+        // The stream knows the size only after the camera has been armed.
         picture = current->getIntegerValue(current->nodeMap()->GetNode("PayloadSize"));
     } catch (const std::exception&) {
-        // A camera that doesn't answer is told elsewhere.
+        // If the camera doesn't respond, this is reported elsewhere.
     }
     return int(std::clamp<std::int64_t>(picture, 0, maxSize - besidesPicture) + besidesPicture);
 }

@@ -8,8 +8,8 @@
 
 class U3VCamera;
 
-/// The USB3 Vision cameras that are plugged in, and the one of them that a device uses. A camera's
-/// identifier is its serial number.
+/// Finds the USB3 Vision cameras that are plugged in, and connects to one of them. A camera's identifier is
+/// its serial number.
 class U3VCameraManager : public TransportManager {
     Q_OBJECT
 
@@ -27,7 +27,7 @@ public:
     void forceIP(const QString&, const QString&, std::uint64_t) override {}
     void multicast(const QString&, const QString&) override {}
 
-    /// Starts the acquisition anew.
+    /// Restarts the acquisition.
     void forceReconnection(const QString& identifier) override;
     void settingsDialogCreated(bool created) override;
     bool isUsb3Vision() const override { return true; }
@@ -36,14 +36,15 @@ public:
     bool canStartStreaming() const override;
 
 public slots:
-    /// Its pictures have stopped: it is lost, or its acquisition must start anew.
+    /// Called when there are no more pictures. Restarts the acquisition, or reports that the camera is
+    /// disconnected.
     void onStartReconnectThread(QString cameraIdentifier, bool isStartingUp) override;
 
     // From the settings page; `settings` is a `U3VConfig` or null.
 
     void onCameraSettingsChanged(QString identifier, bool restartsAcquisition, bool isOtherCamera,
                                  void* settings);
-    // What the camera's stream endpoint says to that goes to the verbose log.
+    // The functions about the halt of the stream's endpoint write the camera's reply to the verbose log.
     void onClearHalt(QString identifier);
     void onSetHalt(QString identifier);
     void onGetHaltStatus(QString identifier);
@@ -58,11 +59,11 @@ private:
     void setDisconnected();
     void requestHalt(const QString& identifier, std::uint8_t request, const QString& done,
                      const QString& failed);
-    /// False: that camera isn't there, and nothing changes.
+    /// Returns false without changing anything if this camera isn't plugged in.
     bool applySettings(const QString& identifier, const U3VConfig* settings, bool renewWidget);
 
     USBDeviceManager m_devices;
 
-    /// A new start of the acquisition, in a thread of its own. The main thread's.
+    /// A restart of the acquisition on a separate thread. Main thread only.
     std::future<void> m_restart;
 };

@@ -53,12 +53,12 @@ void U3VEvents::switchOff() {
         if (off)
             notification->SetIntValue(off->GetValue());
     } catch (const std::exception&) {
-        // It may have no event selected.
+        // The camera may have no selected event.
     }
     try {
         U3VRegister::write<std::uint32_t>(*m_port, m_registers + EventControl, 0);
     } catch (const std::exception&) {
-        // Nobody listens any more.
+        // Ignore the error, because events are no longer needed.
     }
 }
 
@@ -66,11 +66,11 @@ void U3VEvents::submit() {
     libusb_fill_bulk_transfer(m_transfer.get(), m_port->device()->handle(),
                               m_port->device()->endpoints().event, m_buffer.data(), int(m_buffer.size()),
                               onTransferEnd, this, 0);
-    // Unless it ends otherwise.
+    // The status if the transfer can't be submitted.
     m_transfer->status = LIBUSB_TRANSFER_ERROR;
     const int problem = libusb_submit_transfer(m_transfer.get());
     m_isInFlight = problem == 0;
-    // It is tried again and again.
+    // Report this only once, because it is tried again and again.
     if (problem != 0 && !std::exchange(m_hasReportedTransferError, true))
         m_services.logVerbose(QString("VRQ : Event transfer failed  ") + libusb_error_name(problem));
 }
@@ -82,7 +82,8 @@ void U3VEvents::onTransferEnd(libusb_transfer* transfer) {
     events.m_changed.notify_all();
 }
 
-/// False: no more messages come, or nobody wants them.
+/// Waits before the next attempt. Returns false if the camera is unplugged, or if events are no longer
+/// needed.
 bool U3VEvents::waitForRecovery(std::unique_lock<std::mutex>& lock) {
     constexpr std::chrono::milliseconds pause{100};
     const std::shared_ptr<USBDevice>& device = m_port->device();
@@ -96,7 +97,8 @@ void U3VEvents::deliverEvents() {
     constexpr int headerSize = 24, idOffset = 14;
     QThread::currentThread()->setObjectName("U3V Event Grabber Thread");
     std::unique_lock lock(m_mutex);
-    // Closed at once, nobody would wait for its end.
+    // If this object is already being destroyed, its destructor wouldn't wait for a transfer that is
+    // submitted now.
     if (m_isStopping)
         return;
     submit();
@@ -118,7 +120,7 @@ void U3VEvents::deliverEvents() {
                 m_nodes.deliverEvent(qFromLittleEndian<std::uint16_t>(message.constData() + idOffset),
                                      message);
         } catch (const std::exception&) {
-            // The camera's features know no such event.
+            // The camera's description has no such event.
         }
         lock.lock();
     }

@@ -10,11 +10,11 @@
 #include <optional>
 #include <vector>
 
-/// Brings what the camera tells by itself to its features, as long as it lives. They are told in a thread
-/// of their own: whoever serves libusb's events must not wait for them.
+/// Passes the events that a camera sends to its features, for as long as this object exists. This happens on
+/// a separate thread, because the thread that processes libusb's events must not wait for the features.
 class U3VEvents {
 public:
-    /// Without events of the camera's nothing happens. Raises what hinders them.
+    /// Does nothing if the camera has no events. Throws if they can't be enabled.
     U3VEvents(std::shared_ptr<U3VPort> port, GenApi::NodeMap& nodes, CameraServices& services);
     U3VEvents(const U3VEvents&) = delete;
     ~U3VEvents();
@@ -24,13 +24,13 @@ private:
     void deliverEvents();
     bool waitForRecovery(std::unique_lock<std::mutex>& lock);
     void switchOff();
-    /// `m_mutex` is held.
+    /// Must be called with `m_mutex` locked.
     void submit();
 
     const std::shared_ptr<U3VPort> m_port;
     GenApi::NodeMap& m_nodes;
     CameraServices& m_services;
-    /// 0: the camera has none.
+    /// Address of the event registers. 0 if the camera has none.
     std::uint64_t m_registers = 0;
     std::optional<USBDevice::Claim> m_claim;
     const std::unique_ptr<libusb_transfer, decltype(&libusb_free_transfer)> m_transfer;
@@ -38,7 +38,7 @@ private:
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     bool m_isStopping = false;
     bool m_isInFlight = false;
     bool m_hasReportedTransferError = false;

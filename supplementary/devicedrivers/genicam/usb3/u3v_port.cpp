@@ -16,7 +16,8 @@ namespace {
 constexpr int headerSize = 12, addressSize = 8;
 constexpr char noResponse[] = "The camera doesn't answer.";
 
-/// Pieces of at most so much as fits into a command behind its header, in whole lines of memory.
+/// Calls `piece` for parts of the data that fit into one command, after its header. Their size is a multiple
+/// of 16 bytes, except for the last one.
 template <typename Piece>
 void forEachPiece(std::uint32_t maxTransferSize, std::uint32_t commandHeader, std::size_t length,
                   Piece piece) {
@@ -36,7 +37,7 @@ U3VPort::U3VPort(std::shared_ptr<USBDevice> device) : m_device(std::move(device)
     const auto technology = U3VRegister::read<std::uint64_t>(*this, TechnologyRegisters);
     const auto reportedSize = U3VRegister::read<std::uint32_t>(*this, technology + MaximumCommandTransfer);
     const auto responseTime = U3VRegister::read<std::uint32_t>(*this, MaximumResponseTime);
-    // With less there is no room for a line of memory.
+    // A smaller command can't contain 16 bytes of data.
     constexpr std::uint32_t minSize = 36, maxSize = 1 << 16;
     if (reportedSize >= minSize)
         m_maxTransferSize = std::min(reportedSize, maxSize);
@@ -99,7 +100,7 @@ QByteArray U3VPort::waitForAcknowledge(Command command, std::uint16_t id, int ac
         std::uint16_t status = 0, code = 0, length = 0, acknowledgedId = 0;
         fields >> prefix >> status >> code >> length >> acknowledgedId;
         if (acknowledgedId != id) {
-            // To a command that was given up.
+            // A late reply to a command that has already timed out.
             ++lateAcknowledges;
         } else if (code == pendingAcknowledge) {
             std::uint16_t reserved = 0, delay = 0;

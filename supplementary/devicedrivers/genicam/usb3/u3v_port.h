@@ -6,11 +6,11 @@
 
 #include <QByteArray>
 
-/// A USB3 Vision camera's registers and memory. Each access is made in the thread that wants it; those
-/// of a lost camera fail at once.
+/// Reads and writes the registers and memory of a USB3 Vision camera. Each access is made on the calling
+/// thread. If the camera is unplugged, all accesses fail immediately.
 class U3VPort : public GenApi::Port {
 public:
-    /// Raises what hinders the conversation.
+    /// Throws if it isn't possible to communicate with the camera.
     explicit U3VPort(std::shared_ptr<USBDevice> device);
 
     const std::shared_ptr<USBDevice>& device() const { return m_device; }
@@ -21,15 +21,15 @@ public:
 private:
     enum Command : std::uint16_t { ReadMemory = 0x0800, WriteMemory = 0x0802 };
 
-    /// Returns what the answer holds, at least so many bytes.
+    /// Returns the data of the acknowledge, which has at least `acknowledgeSize` bytes.
     QByteArray sendCommand(Command command, std::uint64_t address, const QByteArray& rest,
                            int acknowledgeSize);
     QByteArray waitForAcknowledge(Command command, std::uint16_t id, int acknowledgeSize);
 
     const std::shared_ptr<USBDevice> m_device;
-    /// Of a command, in bytes.
+    /// Maximum size of a command, in bytes.
     std::uint32_t m_maxTransferSize = 1024;
     std::chrono::milliseconds m_timeout = CameraTimeout::acknowledge;
-    /// Guarded by the device's `commandMutex`.
+    /// Protected by the device's `commandMutex`.
     std::uint16_t m_nextId = 0;
 };

@@ -6,16 +6,17 @@
 
 #include <cstdint>
 
-/// What every USB3 Vision camera has, whatever its description says. Numbers are little-endian.
+/// Bootstrap registers, which all USB3 Vision cameras have, regardless of their description. Numbers are
+/// little-endian.
 namespace U3VRegister {
 
-/// Fixed places, where the others are found.
+/// Registers at fixed addresses. Some of them contain the addresses of the other registers.
 enum Device : std::uint64_t {
     ManufacturerName = 0x0004,
     ModelName = 0x0044,
     SerialNumber = 0x0144,
     DeviceCapability = 0x01C4,
-    /// Milliseconds
+    /// In milliseconds.
     MaximumResponseTime = 0x01CC,
     TechnologyRegisters = 0x01D8,
     Timestamp = 0x01F0,
@@ -23,7 +24,7 @@ enum Device : std::uint64_t {
 };
 constexpr int textLength = 64;
 
-/// From the address in `TechnologyRegisters` on.
+/// Offsets from the address in `TechnologyRegisters`.
 enum Technology : std::uint64_t {
     ProtocolCapability = 0x04,
     MaximumCommandTransfer = 0x14,
@@ -31,7 +32,7 @@ enum Technology : std::uint64_t {
     EventRegisters = 0x2C,
 };
 
-/// From the address in `StreamRegisters` on.
+/// Offsets from the address in `StreamRegisters`.
 enum Stream : std::uint64_t {
     StreamInfo = 0x00,
     StreamControl = 0x04,
@@ -46,7 +47,7 @@ enum Stream : std::uint64_t {
     MaximumTrailerSize = 0x2C,
 };
 
-/// From the address in `EventRegisters` on.
+/// Offsets from the address in `EventRegisters`.
 enum Event : std::uint64_t { EventControl = 0x00, MaximumEventTransfer = 0x04 };
 
 template <typename Number>

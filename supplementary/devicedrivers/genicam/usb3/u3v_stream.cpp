@@ -28,7 +28,7 @@ void checkPictureSize(std::uint64_t size) {
                                                  " bytes.");
 }
 
-/// For a leader or a trailer.
+/// Returns the minimum size of the buffer for a leader or a trailer, in bytes.
 std::uint32_t minCapacity(bool isSet, int size) {
     constexpr std::uint32_t usual = 1024;
     return isSet && size > 0 ? std::uint32_t(size) : usual;
@@ -50,7 +50,7 @@ std::uint32_t sentRows(const std::vector<std::uint8_t>& trailer, std::uint64_t s
 
 } // namespace
 
-/// One picture on its way.
+/// A picture that is being received, or is waiting to be delivered.
 struct U3VStream::Block {
     Common::BufferHandle image;
     std::vector<std::uint8_t> leader, trailer;
@@ -88,7 +88,7 @@ void U3VStream::sendLogMessage(CameraServices::Severity severity, const QString&
     m_services.logToHost(severity, title, text);
 }
 
-// Making ready
+// Getting ready to receive
 
 bool U3VStream::start() {
     const auto technology = U3VRegister::read<std::uint64_t>(*m_port, TechnologyRegisters);
@@ -128,7 +128,7 @@ void U3VStream::set(U3VRegister::Stream offset, std::uint32_t value) {
     U3VRegister::write(*m_port, m_registers + offset, value);
 }
 
-/// The camera's clock and this computer's at the same moment.
+/// Compares the camera's clock with that of this computer.
 void U3VStream::readClock() {
     constexpr std::uint32_t latch = 1;
     constexpr auto timeout = 5ms;
@@ -140,19 +140,19 @@ void U3VStream::readClock() {
             if (const auto now = U3VRegister::read<std::uint64_t>(*m_port, Timestamp); now != before)
                 ticks = now;
     } catch (const GenICam_3_1::RequestRejectedException&) {
-        // The first picture tells it.
+        // The clocks are compared when the first picture arrives.
     }
     m_clock.compare(ticks, Common::Timestamp(std::int64_t(m_services.hostTime())));
 }
 
-/// How much comes in one go: the camera has the last word.
+/// Negotiates the sizes of the transfers with the camera, which decides in the end.
 void U3VStream::agreeOnTransfers() {
     const std::uint32_t alignment = 1u << (get(StreamInfo) >> 24 & 0x1f);
     const std::uint64_t announced =
         std::max<std::uint64_t>(U3VRegister::read<std::uint64_t>(*m_port, m_registers + RequiredPayloadSize),
                                 std::max<std::int64_t>(m_announcedPayload, 0));
     checkPictureSize(announced);
-    // What was learnt of smaller pictures says nothing of larger ones.
+    // What has been learned from smaller pictures doesn't apply to larger ones.
     if (m_sentPayload.announced != announced || m_sentPayload.size < std::uint64_t(bufferSize()))
         m_sentPayload = {announced, announced};
     m_payloadSize = m_sentPayload.size;
@@ -160,7 +160,7 @@ void U3VStream::agreeOnTransfers() {
         m_settings.maxTransferSizeEnabled ? std::max(m_settings.transferSize, 0) : 0;
     const U3VTransferLayout wanted = U3VTransferLayout::forPayload(m_payloadSize, maxTransferSize, alignment);
 
-    // Some cameras say at first that they need no room for a leader and a trailer.
+    // Some cameras report at first that they need no buffer for a leader and a trailer.
     const GenicamSettings& settings = m_services.settings();
     const std::uint32_t minLeader = minCapacity(settings.isLeaderSizeSet, settings.leaderSize);
     const std::uint32_t minTrailer = minCapacity(settings.isTrailerSizeSet, settings.trailerSize);
@@ -246,7 +246,8 @@ void U3VStream::disableStreaming() {
 // Reception
 
 bool U3VStream::processPackets() {
-    // Whoever has all of the system's memory for transfers tells nobody when that is free again.
+    // Try this regularly, because there is no notification when other programs free the system's memory for
+    // transfers.
     constexpr auto timeout = 100ms;
     std::unique_lock lock(m_mutex);
     m_changed.wait_for(lock, timeout,
@@ -307,7 +308,7 @@ bool U3VStream::stop() {
     m_isReceiving = false;
     for (const Transfer& transfer : m_inFlight)
         libusb_cancel_transfer(transfer.usb);
-    // Until then the system may write into the pictures.
+    // Until then, the system may write to the pictures.
     m_changed.wait(lock, [this] { return m_inFlight.empty(); });
     if (m_isStopping)
         m_complete.clear();
@@ -318,11 +319,12 @@ bool U3VStream::stop() {
 
 // Queueing
 
-/// A picture that was begun is queued whole.
+/// Returns true if another transfer can be queued. If a picture has been started, the rest of it is always
+/// queued.
 bool U3VStream::canQueueTransfer() const {
     // Other cameras need some of the system's memory for transfers, too.
     constexpr std::uint64_t maxBytesInFlight = 128 << 20;
-    // Before a start has ended, nobody knows how large the pictures are.
+    // Until the stream has started, the size of the pictures is unknown.
     if (!m_isReceiving || m_isStopping || m_isStalled || m_isSystemFull)
         return false;
     return m_nextStep != 0 || (int(m_inFlight.size()) <= std::max(m_settings.maxQueuedTransfers, 0) &&
@@ -344,7 +346,7 @@ void U3VStream::queueTransfers() {
 
 std::shared_ptr<U3VStream::Block> U3VStream::makeBlock() const {
     auto block = std::make_shared<Block>();
-    // The last payload transfer may have room for one packet more than the payload.
+    // The last payload transfer may be one packet longer than the payload.
     const std::uint64_t size = std::max<std::uint64_t>(m_blockSize, bufferSize()) + packetSize;
     block->image = boost::make_shared<Common::BufferAligned>(std::uint32_t(size));
     block->leader.resize(m_steps.front().length);
@@ -353,7 +355,8 @@ std::shared_ptr<U3VStream::Block> U3VStream::makeBlock() const {
 }
 
 int U3VStream::submit(const Step& step) {
-    // In flight once it is sent: memory may be refused before.
+    // Allocate this before submitting the transfer, because there may be no memory. It is moved to
+    // `m_inFlight` only if submitting succeeds.
     std::list<Transfer> sent;
     Transfer& transfer = sent.emplace_back(*this, m_nextBlock, step);
     transfer.self = sent.begin();
@@ -363,7 +366,7 @@ int U3VStream::submit(const Step& step) {
     libusb_fill_bulk_transfer(transfer.usb, m_device->handle(), m_device->endpoints().stream, data,
                               int(step.length), onTransferEnd, &transfer,
                               unsigned(std::max(m_settings.transferTimeout, 0)));
-    // The last one may end before its room does.
+    // The last payload transfer may end before its buffer is full.
     const bool isFilled = step.kind == Kind::Payload && step.offset + step.length <= m_payloadSize;
     if (isFilled && !m_settings.allowShortTransfers)
         transfer.usb->flags |= LIBUSB_TRANSFER_SHORT_NOT_OK;
@@ -403,7 +406,7 @@ void U3VStream::handleSubmitError(int problem) {
     }
 }
 
-// What came
+// Received data
 
 void U3VStream::onTransferEnd(libusb_transfer* usb) {
     auto& transfer = *static_cast<Transfer*>(usb->user_data);
@@ -417,7 +420,7 @@ void U3VStream::onTransferEnd(libusb_transfer* usb) {
     stream.m_isSystemFull = false;
     stream.m_bytesInFlight -= transfer.step.length;
     stream.m_inFlight.erase(transfer.self);
-    // Under the lock: once nothing is in flight the stream may end.
+    // Notify while the lock is held, because the stream may be destroyed once no transfer is in flight.
     stream.m_changed.notify_all();
 }
 
@@ -429,7 +432,7 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
         return beginRestart();
     switch (transfer.step.kind) {
     case Kind::Leader:
-        // Otherwise what comes is no longer what is waited for.
+        // If this isn't a leader, the data no longer matches the queued transfers.
         if (!readLeader(block, int(size)))
             beginRestart();
         break;
@@ -467,10 +470,10 @@ void U3VStream::takeTransfer(const Transfer& transfer) {
     }
 }
 
-/// Some cameras announce more than they send, and don't end what they send: its last transfer has the
-/// trailer, too. Returns where in the picture that begins; 0: there is none.
+/// Some cameras announce more than they send, and don't mark the end of the payload. Its last transfer then
+/// contains the trailer, too. Returns the trailer's offset in the picture, or 0 if there is none.
 std::uint64_t U3VStream::endBeforeTrailer(const Transfer& transfer) {
-    // It has the last packet to itself: 1,024 bytes, or as many as here over USB 2.
+    // The trailer begins a new packet. Packets have 1,024 bytes, or 512 over USB 2.
     constexpr int packet = 512, minSize = 28;
     const libusb_transfer& usb = *transfer.usb;
     const int begin = usb.actual_length / packet * packet;
@@ -487,7 +490,7 @@ bool U3VStream::isStall(const Transfer& transfer) {
     const bool isEmptyPacket = isEmpty && usb.status == LIBUSB_TRANSFER_COMPLETED;
     if (kind == Kind::Trailer && isEmptyPacket)
         m_endsEmpty = true;
-    // Only the transfer that should end with the empty packet has room after the payload.
+    // Only the transfer that should end with the empty packet is longer than the payload.
     const bool hasDataAfterPayload =
         kind == Kind::Payload && transfer.step.offset + std::uint64_t(usb.actual_length) > m_blockSize;
     if (hasDataAfterPayload || (kind == Kind::EmptyPacket && !isEmpty))
@@ -500,7 +503,7 @@ bool U3VStream::isStall(const Transfer& transfer) {
                maxDamagedPictures * std::ranges::count(m_steps, Kind::Payload, &Step::kind);
 }
 
-/// False: it is none.
+/// Returns false if the data isn't a leader.
 bool U3VStream::readLeader(Block& block, int size) {
     constexpr std::uint32_t magic = 0x4C563355;
     constexpr int idOffset = 8, ownFields = 16, timeOffset = 20, minSize = 28;

@@ -12,9 +12,9 @@
 #include <optional>
 #include <vector>
 
-/// The pictures of a USB3 Vision camera. Each comes as a leader, the payload in one or more transfers,
-/// and a trailer. Transfers are queued ahead, in the thread that receives; whoever serves libusb's events
-/// (`U3VEventThread`) puts down what came.
+/// Receives the pictures of a USB3 Vision camera. Each picture consists of a leader, the payload in one or
+/// more transfers, and a trailer. The receiving thread queues transfers in advance. The thread that processes
+/// libusb's events (`U3VEventThread`) stores what has arrived.
 class U3VStream : public GenicamStream {
     Q_OBJECT
 
@@ -25,29 +25,30 @@ public:
     bool start() override;
     bool stop() override;
     bool processPackets() override;
-    /// The camera sends as soon as its acquisition starts.
+    /// Does nothing, because the camera sends as soon as its acquisition starts.
     bool startStreaming() override { return true; }
     bool stopStreaming() override;
     void abort() override;
     void sendLogMessage(CameraServices::Severity severity, const QString& title,
                         const QString& text) override;
 
-    /// Before the first start, with what the camera's features announce for one picture; 0: nothing. What
-    /// `abort` has ended may begin again. Between `stop` and another `start` no picture is lost that has
-    /// come.
+    /// Must be called before the first `start`, and again after `abort`. `announcedPayload` is the size of a
+    /// picture's payload according to the camera's features, or 0 if it is unknown. After that, `stop` and
+    /// `start` may be called repeatedly, without losing pictures that have already arrived.
     void arm(std::int64_t announcedPayload);
-    /// The camera's part of it ends.
+    /// Disables the stream in the camera.
     void disableStreaming();
 
     struct Problems {
         std::uint64_t droppedFrames = 0;
         int restarts = 0;
     };
-    /// Since the last call.
+    /// Returns the problems since the last call.
     Problems takeProblems();
 
 signals:
-    /// Nothing comes any more: the acquisition must start anew. Once for each start.
+    /// There are no more pictures, so the acquisition must be restarted. Emitted only once after each
+    /// `start`.
     void sigStartReconnect();
 
 private:
@@ -68,12 +69,12 @@ private:
                        std::uint32_t trailerCapacity);
     void deliver(const Block& block);
 
-    // `m_mutex` is held.
+    // Must be called with `m_mutex` locked, except for `onTransferEnd`, which locks it
 
     bool canQueueTransfer() const;
     void queueTransfers();
     std::shared_ptr<Block> makeBlock() const;
-    /// Returns a `libusb_error`.
+    /// Returns 0 or a `libusb_error`.
     int submit(const Step& step);
     void handleSubmitError(int problem);
 
@@ -90,45 +91,45 @@ private:
     const U3VConfig m_settings;
     CameraServices& m_services;
 
-    // Set while nothing is received.
+    // Only changed while nothing is being received.
     std::int64_t m_announcedPayload = 0;
     std::uint64_t m_registers = 0;
-    // A picture has three sizes. Its pixels fill `bufferSize()` bytes; the camera sends `m_payloadSize`,
-    // which may have more behind them; its transfers have room for `m_blockSize`, as they end at whole
-    // packets. The last payload transfer has room for one more packet if it also receives the empty packet
-    // that follows the payload.
+    // A picture has three sizes. Its pixels fill `bufferSize()` bytes. The camera sends `m_payloadSize`
+    // bytes, which may include other data after the pixels. The transfers have a capacity of `m_blockSize`
+    // bytes, because they end at whole packets. The last payload transfer is one packet longer if it also
+    // receives the empty packet that follows the payload.
     std::uint64_t m_payloadSize = 0;
     std::uint64_t m_blockSize = 0;
     /// The transfers of one picture.
     std::vector<Step> m_steps;
-    // What the transfers have shown of this camera; it takes another start to heed it.
-    /// A payload that fills its transfers is followed by an empty packet.
+    // What the transfers have shown about this camera. This takes effect at the next `start`.
+    /// True if an empty packet follows a payload that fills its transfers.
     bool m_endsEmpty = false;
-    /// `size` bytes come where so many are announced.
+    /// The camera sends `size` bytes if it announces `announced` bytes.
     struct {
         std::uint64_t announced = 0, size = 0;
     } m_sentPayload;
     std::optional<USBDevice::Claim> m_claim;
 
-    /// The receiving thread's own.
+    /// Receiving thread only.
     std::uint64_t m_frameNumber = 0;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     bool m_isStopping = false;
-    /// Between `start` and `stop`.
+    /// True between `start` and `stop`.
     bool m_isReceiving = false;
-    /// Nothing more is queued until the next start.
+    /// If true, nothing more is queued until the next `start`.
     bool m_isStalled = false;
-    /// The system takes no more transfers until one has ended.
+    /// True if the system accepts no more transfers until one has ended.
     bool m_isSystemFull = false;
-    // Once for each arming.
+    // Each problem is reported only once after `arm`.
     bool m_hasReportedMemoryShortage = false, m_hasReportedSlowHost = false;
     std::list<Transfer> m_inFlight;
     std::uint64_t m_bytesInFlight = 0;
     std::list<std::shared_ptr<Block>> m_complete;
-    /// The picture that is being queued, and the step that comes next.
+    /// The picture being queued, and the index of its next transfer in `m_steps`.
     std::shared_ptr<Block> m_nextBlock;
     std::size_t m_nextStep = 0;
     std::chrono::steady_clock::time_point m_lastProgress;

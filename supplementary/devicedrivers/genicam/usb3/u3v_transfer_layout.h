@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
-/// How the bytes of a picture are cut into transfers: so many of one size, then what is left.
+/// How the payload of a picture is divided into transfers: `transferCount` transfers of the same size, and
+/// then the rest.
 struct U3VTransferLayout {
     std::uint32_t transferSize = 0;
     std::uint32_t transferCount = 0;
@@ -13,7 +14,7 @@ struct U3VTransferLayout {
     static std::uint64_t roundUp(std::uint64_t size, std::uint32_t alignment) {
         return (size + alignment - 1) / alignment * alignment;
     }
-    /// `maxTransferSize` 0: one transfer for all.
+    /// If `maxTransferSize` is 0, the whole payload is one transfer.
     static U3VTransferLayout forPayload(std::uint64_t payload, std::uint32_t maxTransferSize,
                                         std::uint32_t alignment) {
         U3VTransferLayout layout;

@@ -17,7 +17,8 @@ struct ConfigDescriptor {
     libusb_config_descriptor* content = nullptr;
 };
 
-/// The first one in this direction, whatever the alternate setting; 0: none.
+/// Returns the address of the first endpoint with this direction in any alternate setting, or 0 if there is
+/// none.
 std::uint8_t findEndpoint(const libusb_interface& interface, libusb_endpoint_direction direction) {
     for (int setting = 0; setting < interface.num_altsetting; ++setting) {
         const libusb_interface_descriptor& found = interface.altsetting[setting];
@@ -79,7 +80,7 @@ USBDevice::USBDevice(UsbContext context, libusb_device* device, const U3VEndpoin
     if (const int problem = libusb_open(device, &m_handle))
         throw libusb_error(problem);
     libusb_ref_device(device);
-    // Choosing the one in use again would fail while another program has an interface.
+    // Setting the current configuration again would fail while another program is using an interface.
     int current = endpoints.configuration;
     if (libusb_get_configuration(m_handle, &current) == 0 && current != endpoints.configuration)
         libusb_set_configuration(m_handle, endpoints.configuration);
@@ -90,9 +91,9 @@ USBDevice::~USBDevice() {
     libusb_unref_device(m_device);
 }
 
-// Whether it is there
+// Connection
 
-/// Every device answers this, whatever else it does.
+/// Sends a request to which every device replies, regardless of what else it does.
 bool USBDevice::isConnected() {
     constexpr unsigned timeout = 200;
     std::uint8_t status[2];
@@ -114,7 +115,7 @@ USBDevice::Claim::Claim(USBDevice& device, std::uint8_t interface)
     constexpr auto timeout = 500ms, pause = 1ms;
     const auto end = std::chrono::steady_clock::now() + timeout;
     int problem;
-    // Nobody tells when another program, or another device of this one, has finished.
+    // There is no notification when another program, or another `USBDevice` of this one, has finished.
     while ((problem = device.check(libusb_claim_interface(device.m_handle, interface))) ==
                LIBUSB_ERROR_BUSY &&
            std::chrono::steady_clock::now() < end)
@@ -137,7 +138,7 @@ int USBDevice::controlTransfer(void* data, int length, std::chrono::milliseconds
     int transferred = 0;
     const int problem = check(libusb_bulk_transfer(m_handle, endpoint, static_cast<std::uint8_t*>(data),
                                                    length, &transferred, unsigned(timeout.count())));
-    // The camera so refuses a command; the next ones are to reach it.
+    // The camera halts the endpoint to reject a command. Clear this, so that the next commands reach it.
     if (problem == LIBUSB_ERROR_PIPE)
         libusb_clear_halt(m_handle, endpoint);
     return problem ? problem : transferred;

@@ -12,7 +12,7 @@
 
 using UsbContext = std::shared_ptr<libusb_context>;
 
-/// Where a USB3 Vision camera takes commands and where its data comes from. An endpoint of 0: it has none.
+/// The interfaces and endpoints of a USB3 Vision camera. An endpoint is 0 if the camera doesn't have it.
 struct U3VEndpoints {
     static constexpr std::uint8_t noInterface = 255;
 
@@ -24,12 +24,12 @@ struct U3VEndpoints {
     bool isUsable() const;
 };
 
-/// A USB3 Vision camera as a USB device: open as long as this lives. Unplugged it stays lost; plugged in
-/// again it is another device. Any thread may use it.
+/// The USB device of a USB3 Vision camera, which is open for as long as this object exists. If the camera is
+/// unplugged and plugged in again, it is a new device and needs a new object. Thread-safe.
 class USBDevice {
 public:
-    /// Has exclusive use of one interface of the device. Raises `RequestRejectedException` while another
-    /// program has it, `NoResponseException` when the device is gone.
+    /// Has exclusive use of one interface of the device. The constructor throws `RequestRejectedException` if
+    /// another program is using it, and `NoResponseException` if the device can't be reached.
     class Claim {
     public:
         Claim(USBDevice& device, std::uint8_t interface);
@@ -42,10 +42,11 @@ public:
         const std::uint8_t m_interface;
     };
 
-    /// Without opening it. Not usable: it is no USB3 Vision camera.
+    /// Finds the endpoints without opening the device. If it isn't a USB3 Vision camera, they aren't usable
+    /// (`isUsable`).
     static U3VEndpoints findEndpoints(libusb_device* device);
 
-    /// Raises a `libusb_error` when it can't be opened.
+    /// Throws a `libusb_error` if the device can't be opened.
     USBDevice(UsbContext context, libusb_device* device, const U3VEndpoints& endpoints);
     USBDevice(const USBDevice&) = delete;
     USBDevice& operator=(const USBDevice&) = delete;
@@ -58,30 +59,31 @@ public:
     const libusb_device_descriptor& descriptor() const { return m_descriptor; }
     bool isUsb3() const { return m_descriptor.bcdUSB >= 0x0300; }
 
-    // As the camera says itself: set before others know the device.
+    // Read from the camera. They are set before other threads can use this object.
     QString manufacturer, model, serial;
     QString label() const { return model + ' ' + serial; }
 
-    /// Asks it.
+    /// Sends a request to the device to find out whether it is still connected.
     bool isConnected();
-    /// As far as is known without asking.
+    /// Returns true if a previous request has shown that the device is unplugged.
     bool isUnplugged() const { return m_isUnplugged; }
     void setUnplugged() { m_isUnplugged = true; }
 
-    /// Stands around one command with its answers.
+    /// Must be locked from the beginning of a command until its last reply.
     std::mutex& commandMutex() { return m_commandMutex; }
-    /// One transfer of a command or its acknowledge. Returns the bytes moved, or a `libusb_error`.
+    /// Transfers a command or its acknowledge. Returns the number of bytes transferred, or a `libusb_error`.
     int controlTransfer(void* data, int length, std::chrono::milliseconds timeout, bool receive);
 
-    /// Lets the stream go on after an error, or a stop: some cameras send nothing more until their endpoint
-    /// was halted and cleared. Only while nothing is in flight.
+    /// Must be called before the stream can continue after an error or a stop. Some cameras send nothing more
+    /// until their endpoint has been halted and cleared. No transfer may be in flight.
     void resetStream();
-    /// A standard request about the halt of the stream's endpoint. Returns the bytes of the answer, or a
-    /// `libusb_error`.
+    /// Sends a standard request about the halt of the stream's endpoint. Returns the size of the reply in
+    /// bytes, or a `libusb_error`.
     int requestHalt(std::uint8_t request, std::uint8_t* response, std::uint16_t length);
 
 private:
-    /// Passes the result of a call on.
+    /// Returns `result`, the result of a libusb function, and remembers if it shows that the device is
+    /// unplugged.
     int check(int result);
 
     const UsbContext m_context;

@@ -30,7 +30,7 @@ struct DeviceList {
     const ssize_t size;
 };
 
-/// What the camera says of itself.
+/// Reads the manufacturer, the model and the serial number from the camera.
 void readTexts(const std::shared_ptr<USBDevice>& device) {
     U3VPort port(device);
     const auto text = [&](U3VRegister::Device address) {
@@ -43,7 +43,7 @@ void readTexts(const std::shared_ptr<USBDevice>& device) {
     device->serial = text(U3VRegister::SerialNumber);
 }
 
-/// The same camera plugged in again, or one that shows itself twice.
+/// Returns true if this is the same camera, which was plugged in again or appears twice.
 bool isSameCamera(const USBDevice& one, const USBDevice& other) {
     return one.serial == other.serial &&
            std::memcmp(&one.descriptor(), &other.descriptor(), sizeof(libusb_device_descriptor)) == 0;
@@ -56,7 +56,7 @@ USBDeviceManager::USBDeviceManager(CameraServices& services)
 
 QStringList USBDeviceManager::enumerateDeviceList(QStringList* labels) {
     const std::lock_guard search(m_searchMutex);
-    // Nobody else changes it.
+    // This needs no lock, because no other code changes `m_devices`.
     Devices devices = m_devices;
     if (m_context) {
         const DeviceList present(m_context.get());
@@ -99,7 +99,7 @@ std::shared_ptr<USBDevice> USBDeviceManager::device(const QString& serial) const
     return found == m_devices.end() ? nullptr : *found;
 }
 
-/// Null: it is no camera, or can't be used now.
+/// Returns null if the device isn't a camera, or if it can't be used now.
 std::shared_ptr<USBDevice> USBDeviceManager::open(libusb_device* device) {
     const U3VEndpoints endpoints = USBDevice::findEndpoints(device);
     if (!endpoints.isUsable())
@@ -129,7 +129,8 @@ std::shared_ptr<USBDevice> USBDeviceManager::open(libusb_device* device) {
     return {};
 }
 
-/// At the first look it may still be starting, or answer another driver.
+/// Reports a camera that can't be used, but only the second time. The first time, it may still be starting,
+/// or responding to another driver.
 void USBDeviceManager::reportUnusableDevice(libusb_device* device, const QString& problem,
                                             const QString& detail) {
     const int bus = libusb_get_bus_number(device), address = libusb_get_device_address(device);

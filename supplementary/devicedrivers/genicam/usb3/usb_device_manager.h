@@ -11,15 +11,15 @@
 #include <utility>
 #include <vector>
 
-/// The USB3 Vision cameras that are plugged in. Any thread may ask.
+/// Finds the USB3 Vision cameras that are plugged in. Thread-safe.
 class USBDeviceManager {
 public:
     explicit USBDeviceManager(CameraServices& services);
 
-    /// Looks which are there: their serial numbers, and on request the names that people know them by.
-    /// A camera stays the same device until it is unplugged.
+    /// Searches for cameras and returns their serial numbers. If `labels` isn't null, it receives the names
+    /// to show to the user. A camera keeps its `USBDevice` until it is unplugged.
     QStringList enumerateDeviceList(QStringList* labels = nullptr);
-    /// Of those found last; null: it isn't among them.
+    /// Returns a camera from the last search, or null if it wasn't found.
     std::shared_ptr<USBDevice> device(const QString& serial) const;
 
 private:
@@ -29,14 +29,14 @@ private:
     void reportUnusableDevice(libusb_device* device, const QString& problem, const QString& detail);
 
     CameraServices& m_services;
-    /// Null: this computer has no USB.
+    /// Null if this computer has no USB.
     const UsbContext m_context;
 
     std::mutex m_searchMutex;
-    /// How often each camera refused to be opened, by bus and address. Guarded by `m_searchMutex`.
+    /// How often each camera couldn't be opened, by bus and address. Protected by `m_searchMutex`.
     std::map<std::pair<int, int>, int> m_openFailures;
 
     mutable std::mutex m_mutex;
-    /// Guarded by `m_mutex`, and changed by a search alone.
+    /// Protected by `m_mutex`. Only a search changes it.
     Devices m_devices;
 };

@@ -2,7 +2,8 @@
 
 #include <QCoreApplication>
 
-/// Gives people the right to open cameras, and the cameras room for their pictures.
+/// Returns the path of the program that gives users the right to open cameras, and the system more memory for
+/// their pictures.
 inline QString usbSetupProgram() {
     return qEnvironmentVariable("GENICAM_PATH", QCoreApplication::applicationDirPath()) + "/usb3/u3vsetup";
 }

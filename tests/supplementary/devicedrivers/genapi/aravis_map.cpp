@@ -43,7 +43,7 @@ void camera_class_init(CameraClass* type) {
     };
 }
 
-/// Of a call whose last argument takes the error.
+/// Returns the result of `call`, or nothing if it reports an error through its last argument.
 template <typename Call>
 auto resultOf(Call call) -> std::optional<decltype(call(nullptr))> {
     GError* error = nullptr;

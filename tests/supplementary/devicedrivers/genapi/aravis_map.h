@@ -23,7 +23,7 @@ public:
     std::optional<std::string> text(const std::string& feature) const;
     std::optional<std::vector<std::int64_t>> integerLimits(const std::string& feature) const;
     std::optional<std::vector<double>> realLimits(const std::string& feature) const;
-    /// Of an enumeration.
+    /// Returns the symbolic names of an enumeration.
     std::optional<std::vector<std::string>> symbolics(const std::string& feature) const;
 
     bool setInteger(const std::string& feature, std::int64_t value);
@@ -31,7 +31,7 @@ public:
     bool setText(const std::string& feature, const std::string& value);
     bool execute(const std::string& feature);
 
-    /// Of a formula with the variables X and Y.
+    /// Returns the result of a formula with the variables X and Y.
     static std::optional<std::int64_t> calculate(const std::string& formula, std::int64_t x, std::int64_t y);
     static std::optional<double> calculate(const std::string& formula, double x, double y);
 

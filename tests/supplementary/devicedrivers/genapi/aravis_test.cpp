@@ -1,4 +1,4 @@
-// Aravis reads the same descriptions: both have to see and make the same camera.
+// Aravis reads the same descriptions. These tests check that both read and write the same values.
 
 #include "aravis_map.h"
 #include "every_kind.h"
@@ -12,7 +12,7 @@ using namespace GenApi;
 
 namespace {
 
-/// One description read by both, each over a memory of its own with the same bytes.
+/// Reads a description with our `NodeMap` and with Aravis. Each has its own memory with the same bytes.
 class Pair {
 public:
     Pair(const QByteArray& description, std::size_t size)
@@ -92,7 +92,7 @@ private:
 
 struct Writable {
     const char* name;
-    std::int64_t minimum, maximum, step; ///< of a real number: eighths
+    std::int64_t minimum, maximum, step; ///< in eighths for real numbers
 };
 
 } // namespace
@@ -229,11 +229,12 @@ TEST(Formula, GivesTheSameResultsAsAravis) {
         SCOPED_TRACE(formula + " with " + std::to_string(x) + " and " + std::to_string(y));
         const auto whole = AravisMap::calculate(formula, x, y);
         const auto real = AravisMap::calculate(formula, double(x), double(y));
-        // Aravis calculates both sides of a choice, and so stumbles over the one that isn't taken.
+        // Aravis calculates both sides of a choice, so it also reports errors from the side that isn't
+        // needed.
         if (whole) {
             EXPECT_EQ(ourResult(formula, x, y), whole);
         }
-        // To Aravis half is as false as nothing.
+        // Aravis considers 0.5 to be false, like 0.
         if (real && formula.find('/') == std::string::npos) {
             EXPECT_EQ(ourResult(formula, double(x), double(y)), real);
         }

@@ -1,4 +1,4 @@
-// Whatever a camera's file says: it costs a sentence, never the program.
+// An invalid description must lead to an error message, and never to a crash.
 
 #include "every_kind.h"
 #include "use_everything.h"
@@ -136,7 +136,7 @@ TEST(NodeMap, TimesOutIfAValueNeedsTooManySlowRegisters) {
     }
 }
 
-/// Else "Load" of a user set would fail that has succeeded.
+/// Otherwise, loading a user set would seem to fail although it has succeeded.
 TEST(NodeMap, StartsTheTimeoutAfterTheFirstResponse) {
     struct BusyPort : MemoryPort {
         using MemoryPort::MemoryPort;
@@ -183,7 +183,7 @@ TEST(NodeMap, SurvivesDamagedDescriptionFiles) {
     std::mt19937 random(1);
     int loaded = 0;
     for (int i = 0; i < 100; ++i) {
-        // Names and numbers change places, so that most files stay readable and make no sense.
+        // Swap names and numbers, so that most files can still be read, but make no sense.
         QByteArray file = whole;
         for (int change = 1 + int(random() % 5); change > 0; --change) {
             const int begin = file.indexOf('>', int(random() % std::uint32_t(file.size()))) + 1;

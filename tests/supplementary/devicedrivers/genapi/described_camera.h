@@ -8,19 +8,20 @@
 #include <map>
 #include <memory>
 
-/// The description of a camera whose features the test names, each over 8 bytes of memory of its own.
-/// What the camera changes itself stands behind the program's back: nothing is cached by mistake, all
-/// is where the camera says it may be.
+/// The description of a camera whose features are defined by the test. Each feature has its own 8 bytes of
+/// memory. The description allows the program to cache all values. So it doesn't notice if `set` changes one,
+/// as the camera itself might do.
 class DescribedCamera {
 public:
-    /// `details`: its limits, unit and so on, and what comes of other features.
+    /// `details` is the rest of the feature's XML description, such as its limits, its unit and references to
+    /// other features.
     DescribedCamera& integer(const QString& name, std::int64_t value, const QString& details = {}) {
         return add("Integer", name, value, details);
     }
     DescribedCamera& command(const QString& name, int value = 1) {
         return add("Command", name, 0, QString("<CommandValue>%1</CommandValue>").arg(value));
     }
-    /// By their symbolic names, from 0 on.
+    /// The entries have the values 0, 1 and so on.
     DescribedCamera& choice(const QString& name, const QStringList& entries) {
         QString text;
         for (int value = 0; value < entries.size(); ++value)

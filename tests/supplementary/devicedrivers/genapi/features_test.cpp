@@ -248,7 +248,7 @@ TEST_F(NodeMapTest, ReadsAndWritesRegistersAsBytes) {
     EXPECT_EQ(feature<IRegister>("GainRaw")->GetAddress(), 0x210u);
 }
 
-/// The bits of its registers are counted as the description says all the same.
+/// The bits of the registers are still numbered as in the description.
 TEST(NodeMap, UsesNetworkByteOrderForLittleEndianCameras) {
     const auto port = std::make_shared<MemoryPort>(64);
     const auto reg = [](const char* kind, const char* name, int address, const QByteArray& details) {

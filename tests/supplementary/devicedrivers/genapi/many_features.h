@@ -3,13 +3,14 @@
 #include <QByteArray>
 #include <QString>
 
-/// Where `Width` lies, big-endian.
+/// Address of `Width`, which is big-endian.
 constexpr std::uint32_t widthAddress = 0x10;
-/// As many bytes of memory does the feature of each number need, from `firstFeature` on.
+/// The feature with the number n begins at the address `firstFeature + n * featureSize`.
 constexpr std::uint32_t featureSize = 16, firstFeature = 0x20;
 
-/// The description of a camera with `Width` and as many nodes as asked for, as texts and
-/// registers are in those of real cameras: `Integer0`, `Float1`, `Enumeration2`, `Boolean3`, `Integer4` …
+/// Returns the description of a camera with `Width` and about `nodes` nodes. The texts and registers are like
+/// those of real cameras. The features are called `Integer0`, `Float1`, `Enumeration2`, `Boolean3`,
+/// `Integer4` and so on.
 inline QByteArray manyFeatures(int nodes) {
     const QString texts =
         "    <ToolTip>Sets the value of this feature.</ToolTip>\n"

@@ -31,7 +31,7 @@ public:
 
     bool isBigEndian() const override { return isNetwork; }
 
-    /// As the camera itself sees and changes its memory: not counted.
+    /// Both functions access the memory like the camera itself, so these accesses aren't counted.
     template <typename Value>
     Value get(std::uint64_t address) const {
         const std::lock_guard lock(m_mutex);
@@ -48,9 +48,9 @@ public:
     std::atomic<int> reads = 0;
     std::atomic<int> writes = 0;
     std::atomic<Behavior> behavior = Normal;
-    /// Reached over one that carries numbers in its own order.
+    /// If true, registers are transferred in network byte order.
     std::atomic<bool> isNetwork = false;
-    /// For each access.
+    /// The delay of each access.
     std::atomic<std::chrono::microseconds> delay{};
 
 private:

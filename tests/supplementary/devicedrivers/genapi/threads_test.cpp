@@ -25,7 +25,7 @@ TEST_F(NodeMapTest, IsThreadSafe) {
     const auto width = feature<IInteger>("Width"), sensorWidth = feature<IInteger>("SensorWidth");
     for (std::int64_t value = 16; value <= 1024; value += 16) {
         width->SetValue(value);
-        // Nobody else changes this one.
+        // No other thread changes this feature.
         sensorWidth->SetValue(4096 + value);
         EXPECT_EQ(sensorWidth->GetValue(), 4096 + value);
     }

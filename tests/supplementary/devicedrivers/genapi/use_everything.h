@@ -5,8 +5,8 @@
 #include <functional>
 #include <set>
 
-/// Does with every feature in the tree, and with the named ones, all that can be done. The
-/// sentences of what fails.
+/// Uses everything that the features in the tree and those in `names` provide. Returns the texts of all
+/// errors.
 inline std::set<std::string> useEverything(const GenApi::NodeMap& map,
                                            const std::vector<std::string>& names = {}) {
     using namespace GenApi;

@@ -5,8 +5,8 @@
 
 #include <zlib.h>
 
-/// A ZIP file with one entry, as cameras keep their descriptions. `stated` is the unpacked size
-/// that it claims.
+/// Returns a ZIP file with one entry, like the descriptions in cameras. `stated` is the unpacked size that
+/// the file specifies, or -1 for the real size.
 inline QByteArray zipped(const QByteArray& content, const QByteArray& name = "camera.xml",
                          qint64 stated = -1) {
     z_stream stream{};

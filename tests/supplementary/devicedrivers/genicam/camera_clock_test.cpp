@@ -14,24 +14,25 @@ namespace {
 
 constexpr double minute = 60, hour = 3600, day = 24 * hour;
 
-/// A camera and a computer whose clocks can be set; both take part in the same time, in seconds.
+/// A camera and a computer whose clocks can be set. All times are in seconds.
 struct World {
     static constexpr double begin = 1000;
     double now = begin;
-    /// Of the camera: how much too fast it goes, and what it showed at the beginning.
+    /// The camera's clock: how much too fast it is, and what it showed at the beginning.
     double drift = -50e-6, cameraStart = 100, ticksPerSecond = 1e9;
-    /// What the computer's clock shows too much.
+    /// How far the computer's clock is ahead.
     double hostOffset = 0;
-    /// By how much it is set forward between the next frame's arrival and its turn.
+    /// How far the computer's clock is set forward after the next frame has arrived, but before it is
+    /// processed.
     double setBeforeTurn = 0;
-    /// How long the computer slept.
+    /// How long the computer has slept.
     double slept = 0;
     double exposure = 0.001, jitter = 0.002;
 
     CameraClock clock;
     std::mt19937 random{1};
     Timestamp last;
-    /// In seconds; of the latest frame, and the largest since the last look.
+    /// The error of the latest frame's time, and the largest error since `maxError` was reset.
     double error = 0, maxError = 0;
     int datedBack = 0;
 
@@ -58,13 +59,14 @@ struct World {
         for (const double end = now + duration; now < end; now += pause)
             take();
     }
-    /// As time services do it.
+    /// Corrects the computer's clock gradually, like time services do.
     void correctHost(double correction) {
         constexpr double maxRate = 500e-6, step = 0.1;
         for (double left = std::abs(correction); left > 0; left -= step * maxRate)
             hostOffset += std::copysign(step * maxRate, correction), takeFor(step);
     }
-    /// Otherwise than it says. That shows after some seconds, and isn't forgotten.
+    /// Makes the camera's clock count faster or slower than the camera says. `CameraClock` notices this after
+    /// some seconds, and doesn't forget it.
     void changeTickRate(double newTicksPerSecond) {
         ticksPerSecond = newTicksPerSecond;
         compare();
@@ -101,7 +103,7 @@ TEST(CameraClock, FollowsDriftPausesAndClockChanges) {
          [](World& world) {
              world.takeFor(hour), world.now += 10 * hour;
              world.jitter = 0.08, world.take();
-             // After a minute it is known which frame was late.
+             // Only after a minute is it known that the first frame was late.
              world.now += 1, world.jitter = 0.002, world.takeFor(minute);
              world.maxError = 0, world.takeFor(hour);
          }},

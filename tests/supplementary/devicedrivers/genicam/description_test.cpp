@@ -33,7 +33,7 @@ public:
     GenicamConfigBlock block;
 };
 
-/// The one feature tells which description was loaded.
+/// Returns a description with one feature, whose name shows which description was loaded.
 QByteArray description(const char* feature) {
     return QByteArray("<RegisterDescription><Integer Name=\"") + feature +
            "\"><Value>1</Value></Integer></RegisterDescription>";
@@ -116,10 +116,10 @@ TEST_F(CameraDescriptionTest, CachesTheDescriptionOfAGigeCamera) {
     writeUrl(firstUrl, "../Cam.xml", description("First"));
     EXPECT_TRUE(gigeCameraHas("First"));
     EXPECT_EQ(read(cache + "Cam.xml"), description("First"));
-    // Of the same length: the camera isn't asked.
+    // If the file has the same length, it isn't downloaded again.
     write(fileAddress, description("Other"));
     EXPECT_TRUE(gigeCameraHas("First"));
-    // A kept one that is damaged, or of another length, is.
+    // If the stored file is damaged or has a different length, it is downloaded again.
     store(cache + "Cam.xml", QByteArray(description("First").size(), 0));
     EXPECT_TRUE(gigeCameraHas("Other"));
     writeUrl(firstUrl, "Cam.xml", description("Longer"));
@@ -177,7 +177,7 @@ TEST_F(CameraDescriptionTest, CachesUsb3DescriptionsByModelAndSerialNumber) {
     EXPECT_TRUE(CameraDescription::loadUsb3(port, services)->GetNode("Usb"));
     EXPECT_EQ(read(cache + "Cam5_Mono-AB12.xml"), description("Usb"));
 
-    // Neither memory nor patience for what it can't have.
+    // Invalid sizes must not cost memory or time.
     port->set(manifest + 8 + 16, std::uint64_t(1) << 40);
     EXPECT_THROW(CameraDescription::loadUsb3(port, services), GenICam_3_1::LogicalErrorException);
     port->set(manifest + 8 + 16, std::uint64_t(0x4000));

@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-// As the module exports them.
+// The functions that the module exports.
 extern "C" {
 void* sdOpen(DeviceDriver::HostHandle, int, StreamingDeviceInfo*, const void*, void*,
              DeviceDriver::HostCallback, int*, const char16_t*, char16_t*, char16_t*, char16_t*);
@@ -69,9 +69,10 @@ protected:
 
     void* driver = nullptr;
     StreamingDeviceInfo info{};
-    /// "Title text"
+    /// Each message consists of the title, a space and the text.
     std::vector<std::string> messages;
-    /// Called when the driver reports a change: with whether it asks for a new widget.
+    /// Called when the driver reports a change. The argument is true if the driver requests a new settings
+    /// page.
     std::function<void(bool)> onChange = [](bool) {};
     bool isLegacyHost = false;
 

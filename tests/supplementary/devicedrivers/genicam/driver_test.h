@@ -4,7 +4,7 @@
 #include "tests/supplementary/devicedrivers/genicam/driver_host.h"
 #include "tests/supplementary/devicedrivers/genicam/stub_camera/stub_camera.h"
 
-/// With fresh cameras on the host's network: "1" has 64 x 48 pixels.
+/// Each test begins with one new camera on the host's network, "1", which has 64 x 48 pixels.
 class DriverTest : public DriverHost<GenicamConfigBlock> {
 protected:
     DriverTest() {

@@ -42,7 +42,7 @@ protected:
                          [this] { emittedSignals += "start"; });
         pages->basicPage()->show();
     }
-    /// Until all is read and told.
+    /// Waits until all features have been read and all signals have been emitted.
     static void waitUntilUpdated() { QTest::qWait(100); }
 
     template <typename Input>
@@ -59,7 +59,7 @@ protected:
         button(text)->click();
         waitUntilUpdated();
     }
-    /// The red texts.
+    /// Returns the error messages, which are red.
     static QStringList problems(const QWidget* page) {
         QStringList texts;
         for (const QLabel* label : page->findChildren<QLabel*>())
@@ -86,7 +86,7 @@ TEST_F(FeaturePagesTest, WritesFormatChangesOnlyWhenApplied) {
     open();
     EXPECT_FALSE(button("Apply")->isEnabled());
 
-    // What the camera changes itself isn't an edit.
+    // Changes by the camera itself aren't edits.
     camera.set("Width", 320);
     camera.set("BinningHorizontal", 4);
     click("Refresh");
@@ -187,7 +187,7 @@ TEST_F(FeaturePagesTest, StopsReadingFromAnUnresponsiveCamera) {
     EXPECT_EQ(problems(pages->basicPage()).size(), 1);
 }
 
-/// The main thread waits for them. What has come counts, however late it was.
+/// The main thread is waiting for the camera. Features that have been read are shown, even if they were slow.
 TEST_F(FeaturePagesTest, ShowsFeaturesReadFromASlowCameraWithinTenSeconds) {
     const QStringList names{"Width", "Height", "BinningHorizontal", "BinningVertical", "GainRaw"};
     for (const QString& name : names)
@@ -201,7 +201,7 @@ TEST_F(FeaturePagesTest, ShowsFeaturesReadFromASlowCameraWithinTenSeconds) {
     EXPECT_THAT(problems(pages->basicPage()), ElementsAre(HasText("is on the page \"Advanced\"")));
 }
 
-/// Answers so many reads and no more.
+/// Responds to this number of reads, and then no more.
 class FailingPort : public MemoryPort {
 public:
     explicit FailingPort(int successfulReads) : MemoryPort(1024), m_successfulReads(successfulReads) {}
@@ -290,7 +290,7 @@ TEST_F(FeaturePagesTest, ListsAllFeaturesAndFindsThemByTyping) {
     EXPECT_TRUE(tree->findItems("Hidden", Qt::MatchRecursive).isEmpty());
     EXPECT_EQ(input<QWidget>("PayloadSize", page)->isEnabled(), true);
 
-    // A format that is set here is told like one that was applied.
+    // A format that is set on this page is reported in the same way as an applied one.
     tree->setCurrentItem(tree->findItems("Width", Qt::MatchRecursive)[0]);
     EXPECT_FALSE(input<QWidget>("PayloadSize", page));
     input<QSpinBox>("Width", page)->setValue(640);
@@ -301,13 +301,13 @@ TEST_F(FeaturePagesTest, ListsAllFeaturesAndFindsThemByTyping) {
     tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);
     EXPECT_EQ(problems(page), QStringList("This kind of feature can't be edited."));
 
-    // What a camera calls its features is no HTML.
+    // The names of features aren't HTML.
     tree->setCurrentItem(tree->findItems("<img src='/dev/zero'>", Qt::MatchRecursive)[0]);
     ASSERT_TRUE(input<QWidget>("<img src='/dev/zero'>", page));
     for (const QLabel* label : page->findChildren<QLabel*>())
         EXPECT_TRUE(label->textFormat() == Qt::PlainText || !Qt::mightBeRichText(label->text()));
 
-    // A command goes on when another feature is chosen.
+    // A command continues when the user selects a different feature.
     tree->setCurrentItem(tree->findItems("UserSetLoad", Qt::MatchRecursive)[0]);
     page->findChild<QPushButton*>()->click();
     tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);

@@ -3,7 +3,8 @@
 #include <QFormLayout>
 #include <QLabel>
 
-/// What the user finds beside a label; null: there is no such label, or something else.
+/// Returns the control next to a label. Returns null if there is no such label, or if the control has a
+/// different type.
 template <typename Input>
 Input* formField(const QWidget& page, const QString& label) {
     for (const QFormLayout* form : page.findChildren<QFormLayout*>())

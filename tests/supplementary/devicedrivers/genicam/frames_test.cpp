@@ -38,7 +38,7 @@ TEST_F(GenicamFramesTest, FillsHostBuffersWithoutOverwritingTheOneInUse) {
     for (int i = 0; i < 9; ++i)
         take();
     const int held = take();
-    // Time for more pictures than there are buffers.
+    // This is enough time for more pictures than there are buffers.
     std::this_thread::sleep_for(200ms);
     EXPECT_EQ(memory[held][0], picture - 1);
     for (int i = 0; i < 20; ++i)
@@ -72,7 +72,7 @@ TEST_F(GenicamFramesTest, ResumesWhenTheCableIsReconnected) {
     ASSERT_TRUE(arm()) << error();
     ASSERT_TRUE(nextFrame());
     int changes = 0;
-    // As the program does it.
+    // The program restarts the camera in the same way.
     onChange = [&](bool renewsWidget) {
         EXPECT_TRUE(renewsWidget);
         ++changes;
@@ -101,7 +101,7 @@ TEST_F(GenicamFramesTest, ResumesWhenTheCableIsReconnected) {
 
 struct Return {
     const char* name;
-    /// At first it answers everything with an error.
+    /// If true, the camera first replies to all requests with an error.
     bool isConfused;
     std::chrono::nanoseconds uptime;
     std::int64_t startupUserSet;
@@ -154,7 +154,7 @@ TEST_F(GenicamFramesTest, ConnectsToACameraThatIsPluggedInLater) {
     open(configFor("1"));
     EXPECT_EQ(info.width, 640u);
     EXPECT_FALSE(arm());
-    // Whoever asks all the same doesn't keep a processor busy.
+    // Requesting a frame nevertheless must not keep a processor busy.
     const auto begin = Clock::now();
     EXPECT_FALSE(nextFrame());
     EXPECT_GT(Clock::now() - begin, 50ms);
@@ -170,7 +170,7 @@ TEST_F(GenicamFramesTest, AdoptsAFrameSizeChangedOnTheCamera) {
     stubNetwork.devices["1"]->port->set<std::uint32_t>(StubDevice::Width, 128);
     EXPECT_FALSE(arm());
     EXPECT_THAT(error(), StartsWith("The camera has changed the size or the format of its pictures."));
-    // The host has them by now: a recording needn't be started a second time.
+    // The host already has the new size, so the user doesn't have to start a recording a second time.
     ASSERT_EQ(info.width, 128u);
     EXPECT_TRUE(arm()) << error();
     EXPECT_TRUE(nextFrame());
@@ -194,7 +194,7 @@ TEST_F(GenicamFramesTest, ClosesQuicklyWhileSearchingForAMissingCamera) {
     EXPECT_LT(Clock::now() - begin, 1s);
 }
 
-// The thread that receives
+// The receiving thread
 
 class BrokenStream : public StubStream {
 public:

@@ -2,7 +2,7 @@
 
 #include "supplementary/devicedrivers/genicam/genicam_camera.h"
 
-/// The features of a camera that sends no pictures.
+/// A camera that has features, but sends no pictures.
 class MemoryCamera : public GenicamCamera {
 public:
     explicit MemoryCamera(std::unique_ptr<GenApi::NodeMap> nodes) : m_nodes(std::move(nodes)) {}

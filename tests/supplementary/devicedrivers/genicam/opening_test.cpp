@@ -147,7 +147,7 @@ TEST_F(GenicamOpeningTest, LoadsTheConfiguredStartupUserSet) {
                 ElementsAre("Failed to load user set Unable to load the selected startup user set."));
 }
 
-/// Deals with the box or dialog that opens next.
+/// Calls `handle` for the message box or dialog that opens next.
 void handleNextDialog(std::function<void(QDialog&)> handle) {
     QTimer::singleShot(0, qApp, [=] { handle(*qobject_cast<QDialog*>(QApplication::activeModalWidget())); });
 }

@@ -34,7 +34,7 @@ void processEvents() {
         QCoreApplication::processEvents();
 }
 
-/// The boxes that open within `action`: each is closed.
+/// Returns the texts of all message boxes that open during `action`, and closes them.
 template <typename Action>
 QStringList boxesDuring(Action action) {
     QStringList texts;
@@ -55,7 +55,7 @@ class GenicamOptionsTest : public DriverTest {
 protected:
     ~GenicamOptionsTest() override { delete page; }
 
-    /// As the host does it.
+    /// Creates the page in the same way as the host.
     void openPage() {
         delete page;
         page = static_cast<QWidget*>(sdEmbedDialog(driver, 0));
@@ -69,7 +69,7 @@ protected:
                 return *widget;
         throw std::runtime_error(text);
     }
-    /// In the row of that name.
+    /// Returns the text field in the row with this label.
     QLineEdit& field(const char* text) const {
         auto& label = control<QLabel>(text);
         return *qobject_cast<QLineEdit*>(label.buddy());
@@ -165,7 +165,7 @@ TEST_F(GenicamOptionsTest, SurvivesClosingThePageWhileAMessageIsOpen) {
     processEvents();
     bool isClosed = false;
     QTimer::singleShot(0, qApp, [&] {
-        // `activated` has its turn first.
+        // `activated` is processed first.
         QTimer::singleShot(0, qApp, [&] {
             auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
             ASSERT_TRUE(box);
@@ -244,11 +244,11 @@ TEST_F(GenicamOptionsTest, AllowsTheHostToReplaceThePageOnEachChange) {
     for (int i = 0; i < times; ++i)
         choose(2 - i % 2);
     EXPECT_EQ(renewals, times);
-    // It opens where the last one was.
+    // The new page opens the same tab as the last one.
     page->findChild<QTabWidget*>()->setCurrentIndex(2);
     openPage();
     EXPECT_EQ(page->findChild<QTabWidget*>()->currentIndex(), 2);
-    // A panel that ends lets go of its camera first.
+    // Closing the camera also deletes its page.
     close();
     EXPECT_FALSE(page);
 }

@@ -18,7 +18,7 @@ using namespace testing;
 
 namespace {
 
-/// An editor over a camera in memory, as it stands in a form.
+/// Shows the controls for the features of a camera in memory.
 class FeatureEditorTest : public Test {
 protected:
     template <typename Control, typename... More>
@@ -153,7 +153,7 @@ TEST_F(FeatureEditorTest, WritesADeferredEntryOnlyWhenApplied) {
     EXPECT_EQ(camera.get("Width"), 640);
     EXPECT_FALSE(control.isChangePending());
 
-    // The camera has its own mind.
+    // The camera changes the value itself.
     control.setReportRefreshChanges(true);
     camera.set("Width", 320);
     control.refresh(false);
@@ -217,7 +217,7 @@ TEST_F(FeatureEditorTest, WaitsForACommandToFinishOrTimeOut) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return ends == 1; }));
     EXPECT_TRUE(button->isEnabled());
 
-    // One that never ends holds nobody up.
+    // A command that never ends doesn't block the program.
     QTimer pictures;
     QObject::connect(&pictures, &QTimer::timeout, [&] { ++timeouts; });
     pictures.start(10);

@@ -33,7 +33,7 @@ TEST_F(IpAddressEditorTest, MovesToTheNextFieldWhenOneIsFull) {
     const auto type = [this](const char* keys) {
         field(0)->setFocus();
         field(0)->selectAll();
-        // Each key where the one before has led.
+        // Send each key to the field that has the focus after the previous key.
         for (; *keys; ++keys)
             QTest::keyClick(current(), *keys);
     };
@@ -53,7 +53,7 @@ TEST_F(IpAddressEditorTest, ContinuesInThePreviousFieldOnBackspace) {
     press(Qt::Key_Backspace);
     EXPECT_EQ(editor.text(), "192.16.100.5");
     EXPECT_EQ(edits, QStringList("192.16.100.5"));
-    // Keys that change nothing are no edits, and lead nowhere.
+    // Keys that change nothing aren't reported as edits, and don't move the focus.
     field(2)->setFocus();
     press(Qt::Key_End);
     press(Qt::Key_Shift);

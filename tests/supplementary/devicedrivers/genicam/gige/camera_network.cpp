@@ -48,7 +48,7 @@ CameraNetwork* CameraNetwork::instance() {
 
 void CameraNetwork::make() {
     const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
-    // An administrator stays one.
+    // Administrators don't need a user namespace, and stay administrators.
     const bool isAdministrator = unshare(CLONE_NEWNET) == 0;
     if (!isAdministrator && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
         m_problem =
@@ -86,13 +86,13 @@ void CameraNetwork::make() {
 }
 
 bool CameraNetwork::layCable() const {
-    // An adapter keeps its hardware address.
+    // Use a fixed MAC address, because real adapters keep theirs.
     if (!run("ip link add ve0 address 02:00:00:00:00:01 type veth peer name ve1 netns " +
              QByteArray::number(m_keeper) +
              " && ip address add 10.78.0.1/24 dev ve0 && ip link set ve0 up && ip route add default dev ve0"))
         return false;
     setPlugged(true);
-    // The system takes its time to notice.
+    // The system needs a moment to notice the cable.
     while (
         !QNetworkInterface::interfaceFromName(interfaceName).flags().testFlag(QNetworkInterface::IsRunning))
         usleep(1000);

@@ -16,20 +16,21 @@ public:
     CameraNetwork();
     ~CameraNetwork();
 
-    /// The one of this process.
+    /// Returns the only network of this process.
     static CameraNetwork* instance();
-    /// Empty: it works. Else why this machine doesn't allow it.
+    /// Returns the reason why this machine doesn't allow the network, or an empty string if the network
+    /// works.
     const QByteArray& problem() const { return m_problem; }
 
-    /// The calling thread lives at the cameras' end from now on.
+    /// From now on, the calling thread uses the cameras' end of the cable.
     void enterCameraSide() const;
     void setPlugged(bool isPlugged) const;
-    /// The computer's end is unplugged with its adapter, and plugged in again: the system gives it another
-    /// index, and the cameras' end has lost its addresses. False: it failed.
+    /// Unplugs the computer's network adapter and plugs it in again. The system gives it a different index,
+    /// and the cameras' end loses its addresses. Returns false if this fails.
     bool replaceAdapter() const;
-    /// A command at the cameras' end; false: it failed.
+    /// Runs a command at the cameras' end. Returns false if it fails.
     bool runAtCameraSide(const QByteArray& command) const;
-    /// What a program needs in front of it to run there.
+    /// Returns what must precede a command line, so that the program runs at the cameras' end.
     QByteArray cameraSidePrefix() const;
 
 private:
@@ -37,6 +38,6 @@ private:
     bool layCable() const;
 
     QByteArray m_problem;
-    /// Keeps the cameras' end.
+    /// The process that keeps the cameras' end.
     pid_t m_keeper = -1;
 };

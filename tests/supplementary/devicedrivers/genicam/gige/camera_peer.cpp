@@ -66,7 +66,7 @@ enum Bootstrap : std::uint32_t {
 };
 constexpr std::uint32_t features = CameraPeer::Width, featuresOfUserSet = 12;
 
-/// For the sockets of a test there is no way on.
+/// Throws if a system call for a socket has failed, because the test can't continue then.
 int checked(int result) {
     if (result < 0)
         throw std::system_error(errno, std::generic_category(), "The tests' camera");
@@ -145,7 +145,8 @@ CameraPeer::~CameraPeer() {
     close(m_broadcasts);
     close(m_socket);
     if (!m_address.isLoopback())
-        // With the first address of a network the others go, too.
+        // This fails if the address no longer exists: deleting the first address of a network deletes the
+        // others, too.
         CameraNetwork::instance()->runAtCameraSide("ip address del " + m_address.toString().toLatin1() +
                                                    "/24 dev ve1 2>/dev/null");
 }
@@ -185,7 +186,7 @@ void CameraPeer::setForeignControl(std::uint32_t privilege) {
     end(privilege);
 }
 
-/// Whoever controlled it does so no more: the camera stops.
+/// Ends the control by the current program. This stops the camera.
 void CameraPeer::end(std::uint32_t privilege) {
     m_controller = {};
     store(Privilege, privilege);
@@ -211,7 +212,7 @@ void CameraPeer::takeAddress(const QHostAddress& address) {
     };
     change("del", m_address);
     change("add", address);
-    // It went with the last camera's address.
+    // The route was deleted together with the previous camera's address.
     if (!address.isLoopback() && std::system("ip route replace default dev ve1") != 0)
         throw std::runtime_error("The tests' camera can't answer everybody.");
     if (m_socket >= 0)
@@ -248,7 +249,7 @@ void CameraPeer::receiveCommand(int socket) {
     QDataStream fields(datagram);
     fields >> key >> command >> length >> id;
     const Caller caller{sender.sin_addr.s_addr, sender.sin_port};
-    // Whoever has no address hears what is for everybody.
+    // If the sender has no address, reply with a broadcast.
     if (sender.sin_addr.s_addr == 0)
         sender.sin_addr.s_addr = INADDR_BROADCAST;
 
@@ -275,7 +276,7 @@ void CameraPeer::receiveCommand(int socket) {
         payload = execute(command, datagram.mid(8), caller, status);
     lock.unlock();
     if (command == ForceIp) {
-        // For another camera.
+        // The command is for another camera.
         if (payload.isEmpty())
             return;
         const QHostAddress address(qFromBigEndian<std::uint32_t>(payload.constData()));
@@ -325,7 +326,7 @@ QByteArray CameraPeer::execute(std::uint16_t command, const QByteArray& payload,
     case WriteMemory: {
         const QByteArray content = payload.mid(4);
         status = checkAccess(command, address, std::uint32_t(content.size()), caller);
-        // Its packets are made of whole words.
+        // The packet size must be a multiple of 4 bytes.
         if (status == Done && address == StreamPacketSize && field(1) % 4 != 0)
             status = InvalidParameter;
         if (status == Done) {
@@ -396,7 +397,7 @@ void CameraPeer::startStream() {
     const auto port = std::uint16_t(get(StreamPort));
     if (port == 0 || block.payload <= 0)
         return;
-    // Made here, in the cameras' network.
+    // Create the sender on this thread, because this thread uses the cameras' network.
     const auto sender = std::make_shared<PacketSender>(m_address, QHostAddress(get(StreamDestination)), port,
                                                        std::uint16_t(get(StreamSourcePort)));
     set(StreamSourcePort, sender->port());

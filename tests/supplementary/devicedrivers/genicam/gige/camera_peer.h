@@ -22,17 +22,18 @@
 class CameraPeer {
 public:
     struct Setup {
-        /// Its hardware address, and its serial number.
+        /// The MAC address, which is also the serial number.
         std::uint64_t key = 0x001b210a0b0d;
-        /// On loopback one such as 127.0.0.2 is there already.
+        /// Addresses on loopback, such as 127.0.0.2, already exist.
         QHostAddress address{"10.78.0.3"};
         const char* model = "Peer";
         bool isZipped = false;
-        /// Its description is found through its list of descriptions alone.
+        /// If true, the description can be found only through the manifest table.
         bool hasManifest = false;
-        /// So its description says; over the network its registers are numbers all the same.
+        /// If true, the camera is little-endian according to its description. Its registers are transferred
+        /// as numbers nevertheless.
         bool isLittleEndian = false;
-        /// Its images follow each other without a pause.
+        /// The images follow each other without a pause.
         double gigabitsPerSecond = 0.02;
     };
     enum Address : std::uint32_t {
@@ -59,32 +60,34 @@ public:
     std::uint32_t get(std::uint32_t address) const;
     void set(std::uint32_t address, std::uint32_t value);
     QByteArray memory(std::uint32_t address, int length) const;
-    /// Each command that came, since the last call.
+    /// Returns all commands received since the last call.
     std::vector<QByteArray> takeCommands();
 
-    /// Another program takes control, with the privilege that it writes there; 0: lets go.
+    /// Another program takes control of the camera with this privilege, or releases it if `privilege` is 0.
     void setForeignControl(std::uint32_t privilege);
 
-    // Faults of the next answer; each counts once
+    // Faults in the next reply. All except `isUnresponsive` happen only once
 
     std::atomic<std::uint16_t> nextErrorStatus = 0;
     std::atomic<std::chrono::milliseconds> nextDelay{};
-    /// Says before that it needs so long.
+    /// If true, a pending acknowledge first announces the delay.
     std::atomic<bool> sendsPendingAcknowledge = false;
     std::atomic<bool> isUnresponsive = false;
 
     // Habits
 
-    /// To each command.
+    /// Delay of the replies to all commands.
     std::atomic<std::chrono::milliseconds> acknowledgeDelay{};
-    /// So that not all cameras answer at once, the standard gives each up to a second.
+    /// Delay of the reply to a search. The standard allows up to a second, so that not all cameras reply at
+    /// the same time.
     std::atomic<std::chrono::milliseconds> discoveryDelay{};
-    /// Whatever address it is given.
+    /// If true, the camera ignores requests to change its address.
     std::atomic<bool> keepsItsAddress = false;
-    /// To each search, every 50 ms.
+    /// Number of replies to each search. There are 50 ms between them.
     std::atomic<int> discoveryAcknowledges = 1;
 
-    /// It starts or stops to send. In its own thread; instead of what it does otherwise.
+    /// Sets a function that is called when the camera starts or stops sending, instead of what it normally
+    /// does. Called on the camera's thread.
     void onAcquisition(std::function<void(bool isStarted)> action);
 
 private:
@@ -116,7 +119,7 @@ private:
     int m_socket = -1;
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     QByteArray m_memory;
     std::vector<QByteArray> m_commands;
     std::map<std::uint32_t, QByteArray> m_userSets;
@@ -127,7 +130,7 @@ private:
         isStarted ? startStream() : stopStream();
     };
 
-    // The camera's own thread's
+    // Camera thread only
     bool m_notifiedAcquisition = false;
     std::atomic<bool> m_isStreamEnding = false;
     std::thread m_stream;

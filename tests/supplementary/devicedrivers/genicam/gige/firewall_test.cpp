@@ -17,7 +17,7 @@
 
 namespace {
 
-/// With the packet filter's real service.
+/// Uses the real service of the packet filter.
 class FirewallTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -35,7 +35,7 @@ protected:
         EXPECT_TRUE(!service || service->end() == 0);
     }
 
-    /// For all but answers.
+    /// Blocks everything except for replies.
     bool closeFirewall() {
         isClosed =
             std::system("nft 'table inet closed { chain arriving { type filter hook input priority 0; "
@@ -48,7 +48,7 @@ protected:
     bool receivesPicture() {
         return waitFor([this] { return device.receivesPicture(); });
     }
-    /// Does the filter listen?
+    /// Returns true if the filter is listening.
     static bool isFilterAtWork() {
         QFile sockets("/proc/thread-self/net/packet");
         return sockets.open(QIODevice::ReadOnly) && sockets.readAll().count('\n') > 1;
@@ -63,7 +63,7 @@ protected:
 
 } // namespace
 
-/// As the driver's notes tell.
+/// This is the rule that the driver's notes recommend.
 TEST_F(FirewallTest, FindsCamerasOnlyIfDiscoveryResponsesAreAllowed) {
     ASSERT_TRUE(closeFirewall());
     EXPECT_TRUE(device.manager.deviceList().isEmpty());

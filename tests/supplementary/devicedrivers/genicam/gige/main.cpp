@@ -5,7 +5,7 @@
 #include <QApplication>
 #include <QTemporaryDir>
 
-/// In a home and a network of their own.
+/// The tests have their own home folder and their own network.
 int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     if (testing::GTEST_FLAG(list_tests))

@@ -6,7 +6,7 @@
 #include "supplementary/devicedrivers/genicam/gige/gige_registers.h"
 #include "tests/supplementary/devicedrivers/genicam/gige/test_services.h"
 
-/// The driver's part that has one camera of the program.
+/// Stands in for the part of the driver that manages one camera.
 struct ManagedDevice {
     TestServices services;
     GigeCameraManager manager{services};

@@ -107,7 +107,8 @@ TEST_F(GigeManagerTest, EndsASearchDespiteRepeatedResponses) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 1800ms);
 }
 
-/// Whoever looks for one camera needn't wait for others; nor does the program's start for any.
+/// A search for one camera doesn't wait for others, and the start of the program doesn't wait for slow
+/// cameras.
 TEST_F(GigeManagerTest, WaitsUpToASecondForDiscoveryResponses) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
     const auto searchFor = [&](const GenicamCameraManager::SearchOptions& options) {
@@ -171,7 +172,7 @@ TEST_F(GigeManagerTest, DoesNotReportMissingFramesForASlowCamera) {
     peer.acknowledgeDelay = 0ms;
 }
 
-/// Else it would be taken for another program's until it forgets who controlled it.
+/// Otherwise, another program would seem to control the camera until its heartbeat timeout is over.
 TEST_F(GigeManagerTest, ReleasesControlEvenIfTheCameraRespondsLate) {
     CameraPeer peer({});
     ASSERT_TRUE(manager.connectCamera(manager.deviceList().value(0), nullptr));
@@ -192,7 +193,7 @@ TEST_F(GigeManagerTest, RoundsThePacketSizeDownToWholeWords) {
     EXPECT_EQ(peer.get(GigeRegister::StreamPacketSize), 1448u);
 }
 
-/// As adapters at USB do it: the system takes them for others.
+/// USB adapters behave like this: when they are plugged in again, the system considers them to be new ones.
 TEST_F(GigeManagerTest, ReconnectsAfterTheNetworkAdapterIsReplaced) {
     const CameraPeer::Setup setup;
     CameraPeer peer(setup);
@@ -297,12 +298,12 @@ TEST_F(GigeManagerTest, DisconnectsIfControlIsLostWhileStreaming) {
     peer.setForeignControl(0);
     EXPECT_TRUE(waitFor([&] { return device.disconnects == 1; }));
     EXPECT_FALSE(manager.canStartStreaming());
-    // A lost camera is asked nothing.
+    // No commands are sent to a lost camera.
     peer.takeCommands();
     manager.endRecord();
     EXPECT_THAT(peer.takeCommands(), IsEmpty());
 
-    // What it did for us it does no more.
+    // Connecting ends what the camera was still doing for the previous connection.
     peer.set(CameraPeer::TransportLocked, 1);
     ASSERT_TRUE(manager.connectCamera(identifier, nullptr));
     EXPECT_EQ(peer.get(CameraPeer::TransportLocked), 0u);
@@ -341,7 +342,7 @@ TEST_F(GigeManagerTest, AssignsAnAddressToACameraInAnotherSubnet) {
     EXPECT_FALSE(services.config().gige.forceIpEnabled);
 }
 
-/// It takes seconds to see that.
+/// It takes seconds to notice that the camera ignores its new address, so this must not be repeated.
 TEST_F(GigeManagerTest, ForcesAnAddressOnlyOnceIfTheCameraIgnoresIt) {
     CameraPeer peer({.key = 1, .address = QHostAddress("10.78.0.4")});
     peer.keepsItsAddress = true;
@@ -425,7 +426,7 @@ TEST_F(GigeManagerTest, ReceivesMulticastFramesInReadOnlyMode) {
     GigeConfig& settings = services.config().gige;
     settings.multicastEnabled = true;
     ManagedDevice watching;
-    /// As from another computer.
+    /// Connects to the camera as if from another computer.
     const auto watch = [&] {
         GenicamCameraManager::unregisterCameraInUse(identifier);
         watching.services.config().gige = settings;

@@ -24,7 +24,7 @@ using namespace testing;
 
 namespace {
 
-/// The page of a real camera manager.
+/// The settings page with a real camera manager.
 struct GigeOptionsTest : Test {
     void SetUp() override {
         const QByteArray& problem = CameraNetwork::instance()->problem();

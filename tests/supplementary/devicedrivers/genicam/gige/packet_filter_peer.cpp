@@ -84,7 +84,7 @@ QByteArray PacketFilterPeer::list(QByteArray Adapter::*field) const {
     return records;
 }
 
-/// None: it is refused.
+/// Returns nothing if the request is rejected.
 std::optional<QByteArray> PacketFilterPeer::handleRequest(std::uint32_t code, const QByteArray& input) {
     std::unique_lock lock(m_mutex);
     RingRequest request{};

@@ -14,7 +14,8 @@
 #include <thread>
 #include <vector>
 
-/// Stands in for the packet filter's service, without a network: what it shall have heard is given to it.
+/// Stands in for the packet filter's service, but doesn't use a network. Tests provide the packets that it
+/// has received.
 class PacketFilterPeer {
 public:
     struct Adapter {
@@ -22,9 +23,9 @@ public:
         QByteArray hardwareAddress;
     };
 
-    /// `makeSocketFolder` comes before it.
+    /// Call `makeSocketFolder` first.
     explicit PacketFilterPeer(std::vector<Adapter> adapters);
-    /// Ends with all its connections.
+    /// Closes all connections.
     ~PacketFilterPeer();
 
     struct Entry : PacketFilter::FilterEntry {
@@ -34,14 +35,14 @@ public:
     int ringsInUse() const;
     void store(std::uint32_t ring, const Packets& packets);
 
-    /// From now on it answers nobody, until it goes on.
+    /// Stops responding until `resume` is called.
     void hang() { m_isHanging = true; }
     void resume() {
         m_isHanging = false;
         m_isHanging.notify_all();
     }
 
-    /// An answer to a read has no more.
+    /// Maximum size of the response to a read, in bytes.
     static constexpr int maxReadSize = 5000;
 
 private:
@@ -55,7 +56,7 @@ private:
     std::atomic<bool> m_isHanging = false;
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     std::array<std::optional<QByteArray>, PacketFilter::ringCount> m_rings;
     std::vector<Entry> m_entries;
     bool m_isWaitReleased = false;

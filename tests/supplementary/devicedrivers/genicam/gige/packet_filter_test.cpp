@@ -15,7 +15,7 @@ namespace {
 
 constexpr int imageSize = 20'000;
 
-/// Behind a firewall: nothing comes to the socket.
+/// Simulates a firewall: no packets arrive at the socket.
 class PacketFilterTest : public GigeStreamTest {
 protected:
     void SetUp() override {
@@ -49,7 +49,7 @@ TEST_F(PacketFilterTest, ReceivesFramesBlockedByAFirewall) {
     EXPECT_EQ(qFromBigEndian(entry.destinationAddress), 0x7F000004u);
     EXPECT_EQ(entry.destinationPort, get(GigeRegister::StreamPort));
 
-    // Each is read in pieces that end anywhere.
+    // Each image is read in parts that can end anywhere.
     for (std::uint64_t id = 1; id <= 20; ++id)
         filter->store(entry.ring, packets(id));
     for (std::uint64_t id = 1; id <= 20; ++id)

@@ -111,7 +111,7 @@ void PacketSender::send(const Packets& packets) {
             messages[i].msg_hdr.msg_iov = &parts[i];
             messages[i].msg_hdr.msg_iovlen = 1;
         }
-        // Nobody listening is no fault of the camera's.
+        // Ignore errors, because cameras send even if no program is receiving.
         for (std::size_t sent = 0; sent < count;)
             sent += std::size_t(std::max(1, sendmmsg(m_socket, &messages[sent], unsigned(count - sent), 0)));
     }
@@ -124,7 +124,7 @@ std::uint64_t PacketSender::stream(StreamBlock block, double gigabitsPerSecond, 
     constexpr std::size_t atOnce = 16;
     constexpr auto maxDelay = 1ms;
     constexpr std::uint64_t lastPlainId = 65535;
-    // Otherwise each pause is 50 µs too long.
+    // Otherwise, each pause is 50 µs too long.
     prctl(PR_SET_TIMERSLACK, 1);
 
     const Packets packets = packetsOf(block);

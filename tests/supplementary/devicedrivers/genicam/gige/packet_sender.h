@@ -7,23 +7,23 @@
 #include <cstdint>
 #include <vector>
 
-/// One image on its way from a GigE Vision camera.
+/// An image as a GigE Vision camera sends it.
 struct StreamBlock {
     std::uint64_t id = 1;
     QByteArray image;
-    /// Bytes of it in each packet but the last.
+    /// Number of bytes in each packet except the last one.
     int payload = 1408;
     bool isExtended = false;
     std::uint64_t cameraTicks = 0;
     std::uint32_t rows = 1;
-    /// Part of `image`.
+    /// Padding after each row, in bytes. It is part of `image`.
     std::uint16_t rowPadding = 0;
     /// Number of rows in `image` if the camera ends it early; 0: all `rows`.
     std::uint32_t sentRows = 0;
 };
 
 using Packets = std::vector<QByteArray>;
-/// Leader, payload, trailer: for tests to lose, repeat and mix up.
+/// Returns the leader, the payload packets and the trailer. Tests can lose, repeat and reorder them.
 Packets packetsOf(const StreamBlock& block);
 
 /// Sends images in the same packets as the stream channel of a GigE Vision camera.
@@ -37,12 +37,13 @@ public:
     ~PacketSender();
 
     std::uint16_t port() const;
-    /// What came to `port`: the number of datagrams since the last call.
+    /// Returns the number of datagrams that have arrived at `port` since the last call.
     int takeGreetings();
     void send(const Packets& packets);
 
-    /// Sends the same image so many times, evenly, unless it shall end before; returns how often it did.
-    /// Where it is late it doesn't hurry: a camera's cable is no faster either.
+    /// Sends the same image `images` times at a constant rate, unless `isEnding` becomes true. Returns how
+    /// often the image was sent. After a delay, it doesn't send faster, because a camera's cable can't do
+    /// that either.
     std::uint64_t stream(StreamBlock block, double gigabitsPerSecond, std::uint64_t images,
                          const std::atomic<bool>& isEnding);
 

@@ -16,7 +16,7 @@ using namespace testing;
 
 namespace {
 
-/// A camera on loopback: no other process of the tests has its address.
+/// Returns an address on loopback that no other test process uses.
 QHostAddress ownAddress() {
     return QHostAddress(0x7f000000u | (std::uint32_t(getpid()) & 0x3fffff) << 1 | 0x800000u);
 }
@@ -27,7 +27,7 @@ struct GigePortTest : Test {
     GigePort port{{ownAddress(), QHostAddress::LocalHost, "lo", {}}, services};
 };
 
-/// Before anything else in this process.
+/// Created before all other requests in this process.
 const Gvcp::Request firstRequest = Gvcp::request(Gvcp::Discovery, {});
 
 } // namespace
@@ -52,12 +52,12 @@ TEST_F(GigePortTest, SendsCommandsAsDefinedByTheStandard) {
     char text[10];
     port.read(text, CameraPeer::Text, sizeof text);
     EXPECT_EQ(QByteArray(text, sizeof text), "0123456789");
-    // The rest of a word stays.
+    // The other bytes of a word stay the same.
     port.write("xyz", CameraPeer::Text + 5, 3);
     EXPECT_EQ(camera.memory(CameraPeer::Text, 12), "01234xyz89AB");
 
     QStringList commands;
-    // Their ids go up, from wherever.
+    // Remove the IDs, because it isn't known where they start.
     for (QByteArray& command : camera.takeCommands())
         commands.append(command.replace(6, 2, {}).toHex());
     EXPECT_THAT(commands, ElementsAre("420100800004"
@@ -133,7 +133,7 @@ TEST_F(GigePortTest, IgnoresPendingAcknowledgesIfWaitingIsDisabled) {
     camera.sendsPendingAcknowledge = true;
     EXPECT_THROW(GigeRegister::write(port, GigeRegister::HeartbeatTimeout, 5000),
                  GenICam_3_1::NoResponseException);
-    // It has answered: it is neither lost nor asked in vain.
+    // The camera has replied, so it doesn't count as unresponsive.
     EXPECT_EQ(port.unresponsiveTime(), 0ms);
     port.setWaitForAcknowledge(true);
     std::this_thread::sleep_for(700ms);
@@ -142,7 +142,7 @@ TEST_F(GigePortTest, IgnoresPendingAcknowledgesIfWaitingIsDisabled) {
     EXPECT_EQ(GigeRegister::read(port, GigeRegister::HeartbeatTimeout), 5000u);
 }
 
-/// One that allows itself long answers is waited for otherwise.
+/// If a camera is allowed to reply slowly, a command normally takes longer.
 TEST_F(GigePortTest, FailFastShortensTheRunningCommand) {
     camera.set(GigeRegister::PendingTimeout, 5000);
     port.readPendingTimeout();

@@ -12,8 +12,8 @@
 #include <csignal>
 #include <stdexcept>
 
-/// A camera that isn't ours: the simulated one of the package aravis-tools, at 10.78.0.2. Its hardware
-/// address is 0 until it is given one.
+/// A camera that we didn't write: the simulated one from the package aravis-tools, with the address
+/// 10.78.0.2. Its MAC address is 0 until it is set.
 class SimulatedCamera {
 public:
     SimulatedCamera() {
@@ -38,7 +38,8 @@ public:
         CameraNetwork::instance()->runAtCameraSide("ip address del 10.78.0.2/24 dev ve1");
     }
 
-    /// Once it answers it has the hardware address `key`. False: it doesn't.
+    /// Waits until the camera responds, and sets its MAC address to `key`. Returns false if it doesn't
+    /// respond.
     bool waitAndSetMacAddress(std::uint64_t key, CameraServices& services) const {
         GigePort port({QHostAddress("10.78.0.2"), QHostAddress("10.78.0.1"), "ve0", {}}, services);
         return waitFor([&] {

@@ -21,7 +21,7 @@ using namespace testing;
 
 namespace {
 
-/// The number beside a label with its limits, as a person reads them.
+/// Returns the number next to a label and its limits, as the user sees them.
 QString shown(const QWidget& page, const QString& label) {
     const auto* box = formField<QAbstractSpinBox>(page, label);
     if (!box)

@@ -17,7 +17,7 @@ constexpr int payload = 1408;
 /// Three packets, the last of them short.
 constexpr int imageSize = 2 * payload + 300;
 
-/// What a camera and a network may do to three images.
+/// What can happen to the packets of three images.
 struct Journey {
     const char* name;
     std::function<Packets()> packets;
@@ -41,7 +41,7 @@ Packets blocks(std::initializer_list<StreamBlock> list) {
     return all;
 }
 
-/// The image's packets in this order: 0 is the leader, 4 the trailer.
+/// Returns the packets of an image in this order. 0 is the leader, and 4 is the trailer.
 Packets picked(const StreamBlock& from, std::initializer_list<std::size_t> order) {
     const Packets packets = packetsOf(from);
     Packets result;
@@ -57,7 +57,7 @@ Packets joined(std::initializer_list<Packets> lists) {
     return all;
 }
 
-/// The first image in packets of another size than announced.
+/// Returns the first image in packets with a different size than announced.
 Packets inPackets(int size) {
     StreamBlock other = block(1);
     other.payload = size;
@@ -223,8 +223,8 @@ TEST_P(PacketSequenceTest, DeliversCompleteFramesAndCountsLostOnes) {
 INSTANTIATE_TEST_SUITE_P(, PacketSequenceTest, testing::ValuesIn(journeys),
                          [](const auto& test) { return std::string(test.param.name); });
 
-/// Many packets at once are received where they belong: any that lands elsewhere must be moved, without
-/// harm to the others.
+/// Many packets are received at once, each at its expected position. Packets that arrive at the wrong
+/// position must be moved, without damaging the others.
 TEST_F(GigeStreamTest, AssemblesFramesFromReorderedPackets) {
     constexpr int images = 61, size = 100'000, reach = 9;
     std::mt19937 random(7);
@@ -236,7 +236,7 @@ TEST_F(GigeStreamTest, AssemblesFramesFromReorderedPackets) {
                                      number > images / 2, std::uint64_t(number)});
         if (isLosing)
             packets.erase(packets.begin() + 30);
-        // Where images begin the first leader alone tells.
+        // Keep the order of the first image, because only its leader shows where images begin.
         for (int i = 0; i < 20 && number > 1; ++i) {
             const auto at = packets.begin() + long(random() % (packets.size() - reach));
             std::shuffle(at, at + reach, random);
@@ -294,7 +294,7 @@ TEST_F(GigeStreamTest, ReceivesMulticastFrames) {
     EXPECT_EQ(takeImage(), testImage(imageSize, 1));
 }
 
-/// Also when the computer comes to it late.
+/// The time is correct even if the computer processes the packets late.
 TEST_F(GigeStreamTest, TimestampsFramesWhenTheirTrailerArrives) {
     start(imageSize);
     services.responseTime = 50ms;
@@ -310,7 +310,7 @@ TEST_F(GigeStreamTest, TimestampsFramesWhenTheirTrailerArrives) {
     EXPECT_LE(received.frame->getTimestamp(), after + onItsWay);
 }
 
-/// The live picture and a step back go by their times.
+/// The live picture and stepping back depend on these times.
 TEST_F(GigeStreamTest, KeepsTimestampsIncreasingIfTheClockIsSetBack) {
     start(imageSize);
     Common::Timestamp last;
@@ -346,7 +346,7 @@ TEST_F(GigeStreamTest, FillsHostBuffersInTurn) {
     stream->setHostBuffers(buffers.data(), count, imageSize, imageSize);
     startGrabber();
     PacketSender camera = this->camera();
-    // The host is slower: that is told once.
+    // The host is slower. This is reported only once.
     for (std::uint64_t id = 1; id <= written + 2; ++id)
         camera.send(packetsOf(block(id)));
     std::this_thread::sleep_for(20ms);
@@ -364,7 +364,7 @@ TEST_F(GigeStreamTest, FillsHostBuffersInTurn) {
                     "drives that are too slow, or because the data rate of the camera is too fast.")));
 }
 
-/// The program's pictures have none.
+/// The program's pictures have no padding.
 TEST_F(GigeStreamTest, RemovesRowPadding) {
     constexpr int rows = 50, row = 60, padding = 4;
     const QByteArray image = testImage(rows * row);
@@ -451,7 +451,8 @@ TEST_F(GigeStreamTest, DeliversFramesThatTheCameraEndsEarly) {
     }
 }
 
-/// Its padding may change between two pictures: what is cleared of the first one ends with it.
+/// The padding may change between two pictures. Clearing missing data of the first one must not go beyond its
+/// end.
 TEST(ImageAssembler, ClearsMissingDataOnlyWithinTheImage) {
     struct BufferReceiver : ImageAssembler::Receiver {
         QByteArray bytes = QByteArray(2 * imageSize, 'x');

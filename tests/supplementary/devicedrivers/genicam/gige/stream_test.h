@@ -20,14 +20,14 @@ protected:
         std::uint64_t hostTime() override {
             return std::uint64_t(Common::Timestamp::now().ticks()) - setBackBy;
         }
-        /// Asked by the thread that receives, for each image.
+        /// Called on the receiving thread for each image.
         bool hasMemoryForFrames() override {
             std::this_thread::sleep_for(responseTime.load());
             return hasMemory;
         }
 
         void logToHost(Severity severity, const QString& title, const QString& text) override {
-            // Said once to whoever isn't an administrator.
+            // This is reported once if the user isn't an administrator.
             if (title.startsWith("Camera pictures may get lost"))
                 return;
             TestServices::logToHost(severity, title, text);
@@ -56,7 +56,7 @@ protected:
         return qFromBigEndian(registers->get<std::uint32_t>(address));
     }
 
-    /// For images of so many bytes.
+    /// Starts the stream for images with this number of bytes.
     void start(int imageSize) {
         stream->setDataType(Common::VideoDataType::create(
             8, std::uint32_t(imageSize), std::uint32_t(imageSize), 1, Common::VideoFormat::Monochrome));
@@ -81,7 +81,7 @@ protected:
         return PacketSender(QHostAddress(address), QHostAddress(get(GigeRegister::StreamDestination)),
                             std::uint16_t(get(GigeRegister::StreamPort)));
     }
-    /// Empty: none came in time.
+    /// Returns an empty array if no image arrives in time.
     QByteArray takeImage() {
         const auto received = stream->takeFrame();
         if (!received.frame)
@@ -91,7 +91,7 @@ protected:
     }
 };
 
-/// Tells where each byte belongs, and to which image.
+/// Returns an image whose bytes depend on their position and on the image's number.
 inline QByteArray testImage(int size, std::uint64_t number = 1) {
     QByteArray image(size, Qt::Uninitialized);
     for (int i = 0; i < size; ++i)

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <utility>
 
-/// A driver for the cameras of tests, which remembers what it was told.
+/// Stands in for the driver, and stores all messages.
 class TestServices : public CameraServices {
 public:
     void logToHost(Severity, const QString& title, const QString& text) override {
@@ -28,7 +28,7 @@ public:
     }
     GenICamOptionsWidget* optionsWidget() const override { return page; }
 
-    /// Since the last call.
+    /// Returns the messages since the last call.
     QStringList takeMessages() {
         const std::lock_guard lock(m_mutex);
         return std::exchange(m_messages, {});

@@ -29,7 +29,7 @@ QByteArray choice(const char* name, int address, const QMap<QString, int>& entri
     for (auto entry = entries.begin(); entry != entries.end(); ++entry)
         text += QString("<EnumEntry Name=\"%1\"><Value>%2</Value></EnumEntry>").arg(entry.key()).arg(*entry);
     text += QString("<pValue>%1Reg</pValue></Enumeration>").arg(name);
-    // The register alone.
+    // Use only the register, not the integer feature.
     const QByteArray reg = number(name, address);
     return text.toLatin1() + reg.mid(reg.indexOf("<IntReg"));
 }

@@ -22,7 +22,7 @@ struct StubDevice {
         UserSetLoad = 0x14,
         UserSetSave = 0x18,
         TimestampLatch = 0x1C,
-        /// Nanoseconds in 8 bytes; 0: it has no clock.
+        /// Nanoseconds in 8 bytes. 0: the camera has no clock.
         Timestamp = 0x20,
     };
 
@@ -37,19 +37,19 @@ struct StubDevice {
     void plugIn() { isPluggedIn = true; }
 
     std::atomic<bool> isPluggedIn = true;
-    /// Whoever connected it before one of them has to do so again.
+    /// How often the camera was unplugged. Connections from before that have ended.
     std::atomic<int> disconnects = 0;
     std::atomic<bool> isSending = true;
     std::atomic<bool> rejectsConnections = false;
     std::atomic<int> connections = 0;
 };
 
-/// What a search finds.
+/// The cameras that a search finds.
 struct StubNetwork {
-    /// There are no others: for tests to change before anything is opened.
+    /// All cameras that exist. Tests may change this before they open a device.
     std::map<QString, std::shared_ptr<StubDevice>> devices;
     std::atomic<int> searches = 0;
-    /// Not 0: they are USB3 Vision cameras.
+    /// If this isn't 0, the cameras are USB3 Vision cameras.
     int maxTransferSize = 0;
 };
 extern StubNetwork stubNetwork;
@@ -101,7 +101,7 @@ public:
     explicit StubManager(CameraServices& services);
     ~StubManager() override;
 
-    /// The one made last.
+    /// The manager that was created last.
     inline static StubManager* latest = nullptr;
 
     QStringList deviceList(QStringList* displayNames, const SearchOptions& options) override;
@@ -120,7 +120,7 @@ public:
     bool canStartStreaming() const override;
     void onStartReconnectThread(QString, bool) override { emit sigCameraDisconnected(); }
 
-    /// How often the page has told of other settings.
+    /// How often the settings page has reported changed settings.
     int settingsChanges = 0;
 
 private:

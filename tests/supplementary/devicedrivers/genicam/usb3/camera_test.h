@@ -11,7 +11,7 @@
 
 #include <memory>
 
-/// One camera, plugged in: "U3V01" with 2,000,000 pixels.
+/// One camera is plugged in: "U3V01" with 2,000,000 pixels.
 class Usb3CameraTest : public testing::Test {
 protected:
     static constexpr std::uint32_t width = 2000, height = 1000;
@@ -31,7 +31,7 @@ protected:
         return manager->prepareRecordEx(
             Common::VideoDataType::create(8, width, width, height, Common::VideoFormat::Monochrome));
     }
-    /// What the person was told since the last call.
+    /// Returns the messages to the user since the last call.
     std::vector<std::string> takeMessages() {
         std::vector<std::string> messages;
         for (const QString& message : services.takeMessages())
@@ -40,7 +40,7 @@ protected:
         return messages;
     }
     GenicamStream::ReceivedFrame nextFrame() { return manager->currentCamera()->stream()->takeFrame(); }
-    /// Of which block the picture is; -1: not every pixel is right.
+    /// Returns the block ID of the picture, or -1 if any of its pixels is wrong.
     static int blockOf(const Common::FrameHandle& frame) {
         return frame ? blockOf(frame->getBuffer()->getData()) : -1;
     }

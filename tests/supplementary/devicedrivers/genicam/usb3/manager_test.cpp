@@ -117,7 +117,7 @@ TEST_F(Usb3CameraTest, StopsAStreamLeftRunningByACrashedProgram) {
     ASSERT_TRUE(connect());
     EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::AcquisitionStart), 0);
     EXPECT_EQ(device->get<std::uint32_t>(SimulatedCamera::TransportLocked), 0);
-    // One that is still there keeps its pictures.
+    // If the other program is still running, its acquisition continues.
     ASSERT_TRUE(arm());
     USBDeviceManager devices(services);
     devices.enumerateDeviceList();

@@ -58,7 +58,7 @@ TEST_F(Usb3PortTest, WaitsForPendingAndSkipsLateAcknowledges) {
     EXPECT_EQ(readWord(), width);
     device->lateAcknowledges = 8;
     EXPECT_THROW(readWord(), NoResponseException);
-    // What came too late then is none to this.
+    // Late replies to the previous command aren't used for this one.
     EXPECT_EQ(readWord(), width);
 }
 
@@ -93,7 +93,7 @@ TEST(U3VTransferLayout, SplitsThePayloadIntoTransfers) {
     EXPECT_EQ(layout.transferCount, 15);
     EXPECT_EQ(layout.finalSize1, 17408);
     EXPECT_EQ(layout.finalSize2, 0);
-    // All in one: nobody chose a size, or the payload is smaller.
+    // The payload is a single transfer if no size was set, or if the payload is smaller than it.
     for (std::uint32_t maxTransferSize : {0u, 2'000'000u}) {
         const auto one = U3VTransferLayout::forPayload(1'000'000, maxTransferSize, 512);
         EXPECT_EQ(one.transferCount, 0);

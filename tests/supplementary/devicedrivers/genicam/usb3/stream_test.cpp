@@ -8,7 +8,7 @@ using testing::HasSubstr;
 
 class Usb3StreamTest : public Usb3CameraTest {
 protected:
-    /// Of the stream's registers.
+    /// Offset in the stream's registers.
     static constexpr int requiredPayload = 0x08;
 
     Usb3StreamTest() { settings.logFrameDrops = true; }
@@ -21,14 +21,15 @@ protected:
         manager->endRecord();
         return takeMessages();
     }
-    /// Twenty in a row; at first it may take some starts to learn the camera's habits.
+    /// Returns true if 20 pictures arrive in a row. At first, several restarts may be needed to learn the
+    /// camera's habits.
     bool receivesPictures(std::uint32_t columns, std::uint32_t rows) {
         const std::size_t last = columns * rows - 1;
         int pictures = 0;
         return manager->prepareRecordEx(Common::VideoDataType::create(8, columns, columns, rows,
                                                                       Common::VideoFormat::Monochrome)) &&
                waitFor([&] {
-                   // A new start needs this thread.
+                   // Don't wait for long, because a restart needs this thread.
                    constexpr std::chrono::milliseconds shortly{10};
                    const auto frame = manager->currentCamera()->stream()->takeFrame(shortly).frame;
                    if (!frame)
@@ -51,7 +52,7 @@ protected:
         EXPECT_EQ(pixels[sentSize - 1], SimulatedCamera::pixel(block, sentSize - 1));
         EXPECT_TRUE(std::all_of(pixels + sentSize, pixels + size, [](int pixel) { return pixel == 0; }));
     }
-    /// The blocks of the next pictures; serves events meanwhile.
+    /// Returns the block IDs of the next pictures. Processes events in the meantime.
     std::vector<int> nextBlocks(std::size_t count) {
         std::vector<int> blocks;
         waitFor([&] {
@@ -97,7 +98,7 @@ TEST_F(Usb3StreamTest, RemovesRowPadding) {
 TEST_F(Usb3StreamTest, SplitsFramesIntoTransfersOfTheConfiguredSize) {
     settings.maxTransferSizeEnabled = true;
     settings.transferSize = 262'144;
-    // Only the last transfer of a picture may be.
+    // Only the last transfer of a picture may be short.
     settings.allowShortTransfers = false;
     start();
     for (int block = 0; block < 5; ++block)
@@ -154,7 +155,7 @@ TEST_F(Usb3StreamTest, DeliversFramesThatTheCameraEndsEarly) {
 TEST_F(Usb3StreamTest, RestartsAfterAStall) {
     device->faults = {{2, Fault::Halt}, {4, Fault::WithoutPayload}};
     start();
-    // The second halt comes after the first new start.
+    // The second fault happens after the first restart.
     EXPECT_THAT(nextBlocks(8), ElementsAre(0, 1, 0, 1, 2, 3, 0, 1));
     const auto messages = stopAndTakeMessages();
     EXPECT_THAT(messages, Contains(HasSubstr("Image data transfer stalled")).Times(1));

@@ -16,7 +16,7 @@ using namespace testing;
 
 namespace {
 
-/// Made before `main`, while there is one thread.
+/// Created before `main`, while there is only one thread.
 const CameraNetwork network;
 
 class GigeCameraIntegrationTest : public OperationsTest {
@@ -65,7 +65,7 @@ TEST_F(GigeCameraIntegrationTest, ContinuesARecordingAfterReconnecting) {
 
     network.setPlugged(false);
     ASSERT_TRUE(waitFor([&] { return !application.messages().filter("GigE: The camera").isEmpty(); }));
-    // Without power it has forgotten its settings: the start-up user set has them.
+    // The camera has lost its settings together with its power. They are loaded from the startup user set.
     camera.set(CameraPeer::Width, 320);
     const int before = framesShown;
     network.setPlugged(true);
@@ -120,7 +120,7 @@ TEST_F(GigeCameraIntegrationTest, DeliversPackedFramesUnchanged) {
     for (std::uint32_t at = 0; at < 3'456'000; ++at)
         ASSERT_EQ(bytes[at], std::uint8_t(at)) << at;
 
-    // Its window hides at once, though no picture comes any more.
+    // The camera's window can be hidden immediately, even if there are no more pictures.
     camera.isUnresponsive = true;
     device.notify(DeviceDriver::Stop);
     EXPECT_FALSE(device.recordFrame(true));

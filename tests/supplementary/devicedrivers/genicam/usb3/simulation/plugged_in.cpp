@@ -7,8 +7,8 @@
 
 namespace {
 
-/// For the program itself, with this library before its others: the cameras named here are plugged in. Each
-/// SIGUSR1 pulls the first one's cable, or plugs it in again.
+/// For running the program itself with simulated cameras. Load this library before all others, and list the
+/// cameras' serial numbers as shown below. Each SIGUSR1 unplugs the first camera, or plugs it in again.
 ///   SIMULATED_CAMERAS="U3V01 U3V02" LD_PRELOAD=…/libsimulated_usb.so ostrel
 [[maybe_unused]] const bool isReady = [] {
     const char* const names = std::getenv("SIMULATED_CAMERAS");
@@ -17,14 +17,15 @@ namespace {
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGUSR1);
-    // Inherited by all threads: one alone waits for them.
+    // All threads inherit this. Only one of them waits for the signal.
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     std::vector<std::shared_ptr<SimulatedCamera>> cameras;
     std::istringstream serials(names);
     for (std::string serial; serials >> serial;) {
         cameras.push_back(std::make_shared<SimulatedCamera>(serial, 640, 480));
-        // As its clock has it: otherwise its pictures' times would lag behind more and more.
+        // Send pictures as fast as the camera's clock says. Otherwise, their times would fall further and
+        // further behind.
         cameras.back()->framePause = std::chrono::microseconds(SimulatedCamera::nanosecondsOfBlock / 1000);
         bus().plug(cameras.back());
     }

@@ -13,7 +13,7 @@ constexpr std::uint32_t leaderMagic = 0x4C563355, trailerMagic = 0x54563355, con
 constexpr int leaderSize = 52, trailerSize = 32;
 constexpr std::size_t packetSize = 1024;
 
-// Of the stream's registers.
+// Offsets of the stream's registers.
 constexpr int control = 0x04, requiredPayload = 0x08, requiredLeader = 0x10, requiredTrailer = 0x14,
               maximumLeader = 0x18, transferSize = 0x1C, transferCount = 0x20, finalSize1 = 0x24,
               finalSize2 = 0x28, maximumTrailer = 0x2C;
@@ -121,7 +121,7 @@ int SimulatedCamera::takeCommand(const std::uint8_t* bytes, int length) {
     const std::uint32_t size = code == readMemory ? field<std::uint16_t>(bytes, 22) : length - headerSize;
     m_commands.push_back({code, address, size});
 
-    // Registers of 8 bytes are read whole.
+    // Registers with 8 bytes can only be read as a whole.
     constexpr std::uint64_t longOnes[] = {Technology + 0x04, Technology + 0x20, Technology + 0x2C};
     const bool isHalf = size < 8 && std::ranges::any_of(longOnes, [&](std::uint64_t registerAddress) {
                             return address + size > registerAddress && address < registerAddress + 8;
@@ -243,7 +243,7 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
     setField<std::uint64_t>(leader, 20, firstTimestamp + id * nanosecondsOfBlock);
     setField(leader, 36, value<std::uint32_t>(Height));
     setField(leader, 48, rowPadding);
-    // More than there is room for isn't sent.
+    // The leader is cut off if it doesn't fit into the host's buffer.
     leader.resize(std::min<std::size_t>(leader.size(), value<std::uint32_t>(Stream + maximumLeader)));
     if (!send(lock, leader.data(), leader.size()))
         return;
@@ -266,8 +266,8 @@ void SimulatedCamera::sendBlock(Lock& lock, std::uint64_t id, Fault fault) {
         streamTransfers = m_transferSizes;
 }
 
-/// In packets, into the transfers that were queued first; waits for them. A transfer ends when it is full, or
-/// with a packet that isn't.
+/// Sends the bytes in packets, which fill the transfers in the order in which they were queued. Waits if
+/// there are no transfers. A transfer ends when it is full, or after a packet that isn't.
 bool SimulatedCamera::send(Lock& lock, const std::uint8_t* bytes, std::size_t length) {
     for (std::size_t sent = 0; sent < length;) {
         libusb_transfer* const transfer = waitForTransfer(lock);

@@ -11,11 +11,12 @@
 #include <thread>
 #include <vector>
 
-/// A USB3 Vision camera as the bus sees it: registers behind the control endpoints, pictures, events. The
-/// picture of block n has `pixel(n, i)` as its byte i.
+/// A USB3 Vision camera as the bus sees it. It has registers, which are accessed through the control
+/// endpoints, and sends pictures and events. In the picture of block n, the byte with the index i is
+/// `pixel(n, i)`.
 class SimulatedCamera : public UsbFunction {
 public:
-    // Where its registers lie.
+    // Addresses of its registers.
     enum Address : std::uint64_t {
         Memory = 0x10000,
         Technology = 0x20000,
@@ -35,9 +36,10 @@ public:
         Description = 0x30000,
         End = 0x40000,
     };
-    /// On its clock: when that was asked last, which is when the first block begins, and how long each takes.
+    /// The camera's clock: the time when it was last read, which is when the first block begins, and the
+    /// duration of each block.
     static constexpr std::uint64_t firstTimestamp = 1'000'000, nanosecondsOfBlock = 10'000'000;
-    /// What befalls one block.
+    /// What can happen to a block.
     enum class Fault {
         None,
         Missing,
@@ -49,14 +51,14 @@ public:
         /// The camera's buffer is full, so it ends the block early and reports an error.
         Overflow,
     };
-    /// Peculiarities of some cameras on the market. The simulated camera only has those that it was told to
+    /// Peculiarities of some cameras on the market. The simulated camera only has those that were passed to
     /// `learn`.
     enum class Habit {
-        /// Behind a payload that fills its transfers, too.
+        /// There is also an empty packet after a payload that fills its transfers.
         EndsWithAnEmptyPacket,
-        /// Until its stream's endpoint was halted and cleared.
+        /// After a stop, the camera sends nothing until its stream's endpoint has been halted and cleared.
         StaysDarkAfterAStop,
-        /// Twice the room that it needs; and it doesn't end its payload.
+        /// The camera announces twice the size that it needs, and doesn't mark the end of the payload.
         AnnouncesTwice,
         ReportsNoSizesAtFirst,
     };
@@ -70,7 +72,7 @@ public:
     ~SimulatedCamera() override;
 
     void learn(Habit habit);
-    /// Smaller pictures than it could, without announcing that.
+    /// Sends pictures with only this number of bytes, without announcing it.
     void sendOnly(std::size_t bytes);
     /// A block that ends early has the first quarter of its rows.
     static constexpr std::uint32_t earlyDivisor = 4;
@@ -90,23 +92,24 @@ public:
         std::memcpy(m_memory.data() + address, &value, sizeof value);
     }
     std::vector<Command> takeCommands();
-    /// As soon as something listens.
+    /// Sends an event as soon as the host is waiting for one.
     void sendEvent(std::vector<std::uint8_t> packet,
                    libusb_transfer_status status = LIBUSB_TRANSFER_COMPLETED);
 
-    // Guarded by the bus' mutex, or set before the camera is plugged in.
+    // Protected by the bus' mutex, or set before the camera is plugged in.
 
     std::map<std::uint64_t, Fault> faults;
-    /// Sent before the next acknowledge: pending ones, and late ones to earlier commands.
+    /// Number of replies that are sent before the next acknowledge: pending ones, and late ones to previous
+    /// commands.
     int pendingAcknowledges = 0;
     int lateAcknowledges = 0;
     bool rejectsCommands = false;
-    /// More than so many bytes in one transfer it doesn't agree to.
+    /// The largest transfer that the camera accepts, in bytes.
     std::uint32_t maxTransferSize = 1u << 31;
     std::chrono::microseconds framePause{2000};
-    /// So many pixels of each row are none, it says.
+    /// Number of pixels in each row that are only padding, according to the leader.
     std::uint16_t rowPadding = 0;
-    /// The room in each transfer of the latest whole picture.
+    /// Size of each transfer of the latest complete picture.
     std::vector<int> streamTransfers;
     std::uint32_t highestExposure = 0;
 
@@ -136,12 +139,12 @@ private:
     void sendBlock(std::unique_lock<std::mutex>& lock, std::uint64_t id, Fault fault);
     bool send(std::unique_lock<std::mutex>& lock, const std::uint8_t* bytes, std::size_t length);
     bool endPayload(std::unique_lock<std::mutex>& lock, std::size_t sentSize);
-    /// Null: nobody wants the block any more.
+    /// Returns null if the block is no longer needed.
     libusb_transfer* waitForTransfer(std::unique_lock<std::mutex>& lock);
     void endTransfer();
     bool has(Habit habit) const { return m_habits.contains(habit); }
 
-    /// What it really sends.
+    /// Size of the payload that is really sent, in bytes.
     std::size_t m_payload;
     std::set<Habit> m_habits;
     Bytes m_memory = Bytes(End);
@@ -149,11 +152,11 @@ private:
     std::deque<Bytes> m_acknowledges;
     Bytes m_pattern;
     std::vector<int> m_transferSizes;
-    /// Bytes in the transfer that was queued first.
+    /// Number of bytes in the transfer that was queued first.
     std::size_t m_filled = 0;
     bool m_isDark = false;
     std::uint64_t m_nextBlock = 0;
-    /// Acquisitions so far, and that of the block on its way.
+    /// Number of acquisitions so far, and the acquisition of the block being sent.
     int m_run = 0, m_runOfBlock = 0;
     bool m_isEnding = false;
     std::thread m_thread;

@@ -101,7 +101,7 @@ void UsbBus::complete(libusb_transfer* transfer, libusb_transfer_status status, 
     changed.notify_all();
 }
 
-// What the program calls
+// The functions of libusb
 
 int libusb_init(libusb_context** context) {
     *context = new libusb_context;
@@ -254,7 +254,7 @@ int libusb_bulk_transfer(libusb_device_handle* handle, unsigned char endpoint, u
     return std::min(result, 0);
 }
 
-/// The halt of the stream's endpoint, and the state of the whole device.
+/// Handles requests about the halt of the stream's endpoint and the status of the device.
 int libusb_control_transfer(libusb_device_handle* handle, std::uint8_t type, std::uint8_t request,
                             std::uint16_t, std::uint16_t endpoint, unsigned char* data, std::uint16_t length,
                             unsigned) {

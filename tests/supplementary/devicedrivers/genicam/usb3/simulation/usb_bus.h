@@ -10,24 +10,24 @@
 
 #include <libusb.h>
 
-/// One device of the simulated bus, as its class of devices makes it.
+/// A device on the simulated bus. Derived classes define what it does.
 class UsbFunction {
 public:
     static constexpr std::uint8_t controlOut = 0x01, controlIn = 0x81, eventIn = 0x82, streamIn = 0x83;
 
     virtual ~UsbFunction() = default;
 
-    // Called by the bus, which holds its mutex. Both return bytes or a `libusb_error`.
+    // Called by the bus with its mutex locked. Both functions return a number of bytes or a `libusb_error`.
     virtual int takeCommand(const std::uint8_t* bytes, int length) = 0;
     virtual int writeResponse(std::uint8_t* bytes, int length) = 0;
-    /// Of the stream's endpoint, after it was halted.
+    /// Called after the halt of the stream's endpoint has been cleared.
     virtual void haltCleared() = 0;
     virtual void unplugged() = 0;
 
     std::uint16_t usbVersion = 0x0300;
     bool mayBeOpened = true;
     bool isHalted = false;
-    /// Queued by the host, oldest first.
+    /// Transfers queued by the host, the oldest one first.
     std::deque<libusb_transfer*> streamQueue, eventQueue;
 };
 
@@ -43,20 +43,20 @@ public:
         std::vector<std::pair<int, libusb_device_handle*>> claims;
     };
 
-    /// Each time under another address.
+    /// The device gets a different address each time.
     void plug(const std::shared_ptr<UsbFunction>& function);
     void unplug(const std::shared_ptr<UsbFunction>& function);
 
-    // With the mutex held
+    // Must be called with the mutex locked
 
-    /// Tells the end of a transfer to its context.
+    /// Reports to its context that a transfer has ended.
     void complete(libusb_transfer* transfer, libusb_transfer_status status, int length);
 
     std::mutex mutex;
     std::condition_variable changed;
-    // Guarded by `mutex`.
+    // Protected by `mutex`.
     std::vector<std::shared_ptr<Socket>> sockets;
-    /// Bytes that may be in flight, as the system's limit has it.
+    /// Maximum number of bytes in flight, like the limit of a real system.
     std::size_t transferMemoryLimit = 16 << 20;
     std::size_t bytesInFlight = 0;
 
