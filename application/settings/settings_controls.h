@@ -14,8 +14,8 @@
 
 namespace Ostrel {
 
-/// Creates the controls on the tabs of the application settings. Each control is tied to a field of
-/// `Application::Settings`: it shows the field's value after `sigLoad`, and saves every change by the user at
+/// Creates the controls on the tabs of the application settings. Most controls are tied to a field of
+/// `Application::Settings`: they show the field's value at `sigLoad`, and save every change by the user at
 /// once.
 ///
 /// To add a setting, add a field in `application/engine/settings.h` and its key in `settings.cpp` beside it,

@@ -23,7 +23,8 @@ using RecordSettings = Application::RecordSettings;
 
 constexpr double mebibyte = 1 << 20;
 
-/// Returns how long the selected cameras can record to memory, or an empty string if this isn't known.
+/// Returns how long the selected cameras can record to memory, or an empty string if recording to memory is
+/// turned off or the cameras' data rates aren't known.
 QString estimatedMemoryTime(const RecordSettings& settings) {
     if (!settings.UseMemoryRecording)
         return {};

@@ -11,7 +11,7 @@ namespace Ostrel {
 
 QWidget* makeWindowsSettings(SettingsControls& controls, const WindowActions& actions) {
     using Settings = Application::Settings;
-    /// The values are stored in the setting.
+    /// The values are the positions in `choices`, and are stored in the setting.
     enum Tiling : int { None, PrimaryMonitor, AllMonitors };
     constexpr const char* choices[][2] = {
         {"None", "Do not automatically tile windows"},

@@ -207,7 +207,8 @@ void BottomPane::Impl::showPerspective() {
 }
 
 void BottomPane::Impl::onStartOperation(Operation operation) {
-    // This is emitted once for each camera, and again when the next recording takes over from a running one.
+    // The signal is emitted once for each camera, and again when the next recording takes over from a running
+    // one.
     if (operation == Operation::Record) {
         isRecording = true;
         recordPage->recordingStarted(theApplication->operationManager()->recordingSupportsEventMarkers());

@@ -12,7 +12,7 @@ namespace Ostrel {
 
 namespace {
 QPointer<OverviewWizard> overviewWizard;
-/// True if the wizard has been shown since the overview was opened.
+/// True if the new camera wizard has been shown since the overview was opened.
 bool newCameraWizardShown = false;
 } // namespace
 

@@ -11,9 +11,9 @@ namespace Ostrel {
 
 namespace {
 
-/// A separate D-Bus connection for the requests. Desktops drop a request when its connection is closed, even
-/// if the program has crashed. The connection is opened in advance, because connecting waits for the bus, and
-/// a recording would miss its first frames.
+/// Name of a separate D-Bus connection for the requests. Desktops drop a request when its connection is
+/// closed, even if the program has crashed. The connection is opened in advance, because connecting waits for
+/// the bus, and a recording would miss its first frames.
 constexpr char connectionName[] = "Ostrel keeps awake";
 
 void connectToBus() {

@@ -6,7 +6,7 @@
 
 namespace Ostrel {
 
-/// A strip with the name of a hidden pane. Clicking it shows the pane again.
+/// A strip that takes the place of a hidden pane and shows its name. Clicking the strip shows the pane again.
 class PaneBanner : public QWidget {
     Q_OBJECT
 

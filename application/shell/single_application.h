@@ -9,7 +9,7 @@ namespace Ostrel {
 /// The program's Qt application. For each configuration folder, one process is the primary one. Other
 /// processes can send it a message, which brings its activation window to the front.
 ///
-/// If an event handler throws an exception, the program shows a message and exits.
+/// If an event handler on the main thread throws an exception, the program shows a message and exits.
 class SingleApplication : public QApplication {
     Q_OBJECT
 

@@ -54,7 +54,7 @@ void raisePriority() {
 
 /// Creates the application so that it uses X11 even on a Wayland desktop, because Wayland doesn't let
 /// programs place their windows or bring them to the front. If the user has set the environment variables,
-/// they are used instead. The variables aren't passed on to programs that this one starts.
+/// the user's values are used instead. Programs that this one starts don't inherit the values set here.
 std::unique_ptr<SingleApplication> createApplication(int& argc, char** argv) {
     std::vector<const char*> preferred;
     for (const auto& [variable, value] :

@@ -15,7 +15,7 @@ namespace Ostrel {
 
 namespace {
 
-/// Returns the current time. If the user's time format has a time of day, the date and the fraction of a
+/// Returns the current time in the user's time format. For local time and UTC, the date and the fraction of a
 /// second are left out.
 QString timeOfDay() {
     const QString text = Application::timestampToString(Common::Timestamp::now());

@@ -12,8 +12,9 @@ namespace Ostrel {
 
 class StatusBarLabel;
 
-/// The last line of a video window. It shows the latest problem until the user opens the log, temporary
-/// messages, and on the right, the recording formats and the time.
+/// The last line of a video window. On the left, it shows temporary messages and the latest problem, until
+/// the problem is resolved or the user opens the log or starts a recording. On the right, it shows the
+/// recording formats and the time.
 class WindowStatusBar : public QStatusBar {
     Q_OBJECT
 

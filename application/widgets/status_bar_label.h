@@ -31,7 +31,7 @@ private:
     const QString m_name;
     const int m_width;
     /// The width that the text needs, in pixels. It is only reduced when the text becomes much shorter, so
-    /// that the bar doesn't shift with every new value.
+    /// that the bar doesn't shift with every new value. Stays 0 for a label that expands.
     int m_needed = 0;
     QString m_value;
     Qt::TextElideMode m_elide = Qt::ElideRight;

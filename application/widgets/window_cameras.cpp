@@ -182,7 +182,7 @@ void WindowCameras::setFullScreen(CameraKey camera) {
     emit sigVisibleCameraSetChanged();
 }
 
-// Their order
+// The order of the cameras
 
 void WindowCameras::setCameraOrder(const QVector<CameraKey>& order) {
     if (order == m_order)

@@ -30,7 +30,7 @@ public:
     void save() const;
 
     WindowId window() const { return m_window; }
-    /// Called after a window saved before this one is closed, because this one then moves up by one position.
+    /// Called when a window at an earlier position is closed, because this one then moves up by one position.
     void decrementWindowId() { --m_window; }
     /// Returns true for the control window. The cameras selected there are the ones that are recorded.
     bool isControlWindow() const { return m_isControlWindow; }
@@ -70,7 +70,7 @@ public:
     void setFullScreen(CameraKey camera);
     CameraKey fullScreenCamera() const { return m_fullScreenCamera; }
 
-    // Their order
+    // The order of the cameras
 
     QVector<CameraKey> cameraOrder() const { return m_order; }
     void setCameraOrder(const QVector<CameraKey>& order);

@@ -23,7 +23,8 @@ struct PixelSamples {
 
     /// Returns the number of digits of a sample in this base, from 2 to 16.
     unsigned digits(unsigned base) const;
-    /// Sets `text` to all samples of a pixel, with this number of digits each, such as "001,002,003".
+    /// Sets `text` to all samples of a pixel, with at least this number of digits each, such as
+    /// "001,002,003".
     void write(const std::uint8_t* pixel, unsigned base, unsigned digits, std::string& text) const;
 };
 

@@ -38,8 +38,9 @@ public:
     void setFrame(Common::FrameHandle frame, std::uint64_t firstLine = 0);
     void clear();
     Common::FrameHandle currentFrame() const;
-    /// Returns the displayed image, or null if there is no frame. Throws if the frame can't be shown. The
-    /// image may use the frame's own pixels, so copy it if you want to keep it.
+    /// Returns the frame as an image, as it is displayed in the mode `Image`, or null if there is no frame.
+    /// Throws if the frame can't be shown. The image may use the frame's own pixels, so copy it if you want
+    /// to keep it.
     boost::shared_ptr<QImage> currentImage() const;
     /// Sets the text that is shown while there is no frame.
     void setMessage(const QString& text);
@@ -52,7 +53,7 @@ public:
     double zoomLevel() const;
     /// If `fit` is true, the picture is fitted into the view, regardless of the zoom level.
     void setFit(bool fit);
-    /// In full screen, there are no scroll bars.
+    /// In full screen, pictures have no scroll bars.
     void setFullScreen(bool on);
     void setAntiAlias(bool on);
     void setBackgroundColor(const QColor& color);
@@ -74,7 +75,8 @@ signals:
     /// Value and count of the bar under the mouse.
     void sigNewHistogramPoint(boost::optional<QPoint> point);
     void sigNewDisplayMode(CommonQt::VideoViewer::DisplayMode displayMode);
-    /// Emitted when a frame can't be shown. The view shows `message` instead.
+    /// Emitted when a frame can't be shown. The view shows `message` instead. Also emitted if the base passed
+    /// to `setPixelValueBase` isn't supported.
     void sigError(QString message);
     void sigFitChanged(bool fit);
     void sigMouseDoubleClick(QMouseEvent* e);

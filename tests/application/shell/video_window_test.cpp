@@ -189,7 +189,7 @@ TEST(WindowStatusBar, ShowsAProblemUntilTheLogIsOpenedOrARecordingStarts) {
         return isShown("The camera sends frames again.");
     };
     EXPECT_TRUE(waitFor(isNews));
-    // Opening another recording successfully removes the error.
+    // If a recording can't be opened, the error is shown until another one is opened, which dismisses it.
     RecordingsManager& recordings = *theApplication->recordingsManager();
     const auto missing = boost::make_shared<RecordingInfo>();
     missing->name = "gone";
