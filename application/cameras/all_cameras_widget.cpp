@@ -30,7 +30,8 @@ struct AllCamerasWidget::Impl {
     CameraEntries* const live;
     CameraEntries* const review;
     bool isExpanded;
-    /// The camera at which range selections start: the last one that the user selected on its own.
+    /// The camera at which range selections start: the last one that the user selected individually, with or
+    /// without Ctrl.
     CameraKey anchor = 0;
     QAction* selectAll = nullptr;
     QAction* selectNone = nullptr;
@@ -117,7 +118,8 @@ void AllCamerasWidget::connectSignals() {
     });
     connections += connect(cameras, &WindowCameras::sigSelectedCameraSetChanged, this,
                            [this] { m_impl->onSelectedCameraSetChanged(); });
-    // In a window that is opened later, the cameras already exist.
+    // In a window opened after the program has started, the cameras already exist, and no signal announces
+    // them.
     if (theApplication->isInitialized()) {
         m_impl->onCameraMapChanged();
         m_impl->onReviewCameraMapChanged();
@@ -141,8 +143,8 @@ void AllCamerasWidget::Impl::onCameraMapChanged() {
         if (!cameras.isControlWindow())
             continue;
         const CameraKey key = entry->cameraKey();
-        // Only new cameras are shown here. For the others, the window remembers what the user chose, if the
-        // settings allow this.
+        // Only new cameras are shown or hidden here. For the others, the window remembers what the user
+        // chose, if the settings allow this.
         const bool isNew = !cameras.cameraOrder().contains(key);
         if (isNew)
             newCameras.insert(key);

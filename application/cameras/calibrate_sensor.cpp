@@ -46,15 +46,15 @@ void calibrateSensor(const CameraHandle& camera, QWidget* parent) {
     CommonQt::NUCWidget dialog(fileOf(correction, "Gain"), fileOf(correction, "Offset"),
                                fileOf(correction, "Sensor Defect"), parent);
     const auto latest = std::make_shared<LatestFrame>();
-    // Called on the camera's thread. Qt can't safely remove a connection while another thread is calling it.
-    // So this one is never removed, and does nothing once the dialog is closed.
+    // Called on the acquisition thread. Qt can't safely remove a connection while another thread is calling
+    // it. So this one is never removed, and does nothing once the dialog is closed.
     QObject::connect(camera.get(), &Camera::sigFrame,
                      [latest = std::weak_ptr(latest)](const Common::FrameHandle& frame) {
                          if (const auto wanted = latest.lock())
                              wanted->exchange(frame);
                      });
-    // The calibration needs frames without the current correction. The camera's own conversion doesn't
-    // change.
+    // The calibration needs frames without the current correction. The camera itself keeps its correction
+    // until the user accepts the dialog, because the program could end suddenly.
     DisplayConversion conversion(camera);
     conversion.refresh(others);
     QTimer timer;

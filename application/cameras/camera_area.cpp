@@ -99,7 +99,7 @@ void CameraArea::Impl::addGroup(std::uint64_t key) try {
     // The group has been removed in the meantime.
 }
 
-/// Keeps the area as wide as its content needs, because it only scrolls vertically.
+/// Keeps the area at least as wide as its content needs, because it only scrolls vertically.
 bool CameraArea::eventFilter(QObject* object, QEvent* event) {
     if (object == widget() && event->type() == QEvent::LayoutRequest)
         setMinimumWidth(widget()->minimumSizeHint().width() + verticalScrollBar()->sizeHint().width() +

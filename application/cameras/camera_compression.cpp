@@ -109,7 +109,7 @@ void CameraCompression::Impl::chooseFilter() {
         else
             camera->setCompressionFilter(module);
     }
-    // Show the camera's current filter again, because the new one may have been rejected.
+    // Show the camera's current filter: if the new one couldn't be loaded, the camera has kept the old one.
     showFilter();
     updateControls();
 }

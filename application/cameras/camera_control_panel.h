@@ -16,7 +16,8 @@ class CameraControlPanel : public QFrame {
     Q_OBJECT
 
 public:
-    /// Selects `tab` if it exists. `pictures` contains the camera's window.
+    /// Selects `tab` if it exists, otherwise the first one. For the camera of a recording, `tab` is ignored,
+    /// and the panel opens on "Conversion". `pictures` contains the camera's window.
     CameraControlPanel(const CameraHandle& camera, VideoArea* pictures, const QString& tab);
     ~CameraControlPanel() override;
 
@@ -24,7 +25,7 @@ public:
     void disconnectSignals();
 
     QString currentTab() const;
-    /// Replaces the page "Control" after the driver has created a new settings widget.
+    /// Asks the driver for a new settings widget, and replaces the page "Control" with it.
     void recreateControlPage();
 
 signals:

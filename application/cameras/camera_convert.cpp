@@ -154,7 +154,7 @@ void CameraConvert::Impl::updateForType() {
         button->setToolTip(toolTip);
     };
 
-    // For a recording, the button is always enabled.
+    // For the camera of a recording, the button "Color-Balance" is always enabled.
     if (!camera->isReviewCamera()) {
         const bool isSupported = type && AutoColorBalancer::isSupported(type);
         show(colorBalance, isSupported,
@@ -178,7 +178,7 @@ void CameraConvert::Impl::updateForType() {
 
 void CameraConvert::Impl::balanceColors() {
     const CameraWindow* const picture = pictures->cameraWindow(camera->key());
-    // Only one at a time.
+    // End the previous balancing first, so that only one is running at a time.
     balancer.reset();
     balancer = std::make_unique<AutoColorBalancer>(
         camera, picture ? picture->displayedTimestamp() : std::nullopt, [](const QString& failure) {

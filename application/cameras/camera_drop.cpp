@@ -51,8 +51,8 @@ CameraDrop::CameraDrop(const QMimeData* data, WindowCameras* cameras,
         m_action = evaluate();
 }
 
-/// Reads the dragged data. Returns false if it doesn't describe an existing camera, because other programs
-/// can drag anything here.
+/// Reads the dragged data. Returns false if it doesn't describe an existing camera (and group), because other
+/// programs can drag anything here.
 bool CameraDrop::read(const QMimeData& data) {
     const QByteArray bytes = data.data(mimeType);
     QDataStream stream(bytes);

@@ -26,7 +26,8 @@ public:
     enum Action : int { None = 0, Move = 1, Add = 2, Remove = 3, Transfer = 4 };
 
     /// `targetCamera` is the entry on which the camera is dropped, or 0 if it is dropped on a list.
-    /// `targetGroup` is set if the target belongs to a group.
+    /// `targetGroup` is the key of the group that the target belongs to. It isn't set in the list of all
+    /// cameras.
     CameraDrop(const QMimeData* data, WindowCameras* cameras, std::optional<std::uint64_t> targetGroup,
                CameraKey targetCamera);
 

@@ -17,7 +17,7 @@ namespace Ostrel {
 class CameraWidget;
 class VideoArea;
 
-/// The entries of cameras below each other, in the list of all cameras or of one group.
+/// A column of camera entries, in the list of all cameras or in that of one group.
 class CameraEntries : public QWidget {
 public:
     explicit CameraEntries(VideoArea* pictures, std::optional<std::uint64_t> group = {});

@@ -19,9 +19,10 @@ public:
 
     CameraStatusBarBottom();
 
-    /// Sets and shows or hides a value. Hidden values and empty frame counts take up no space.
+    /// Sets and shows or hides a value. Hidden values take up no space, and neither do `FrameCount` and
+    /// `Position` if they are empty.
     void setValue(Value value, const QString& text, bool isShown);
-    /// The buttons that step through a recording. They are disabled while none is shown.
+    /// The buttons that step through a recording. They are disabled while no recording is shown.
     enum Step { First, Previous, Next, Last, GoTo, StepCount };
     void setNavigation(bool isShown, bool isEnabled);
 

@@ -173,7 +173,7 @@ void CameraWindow::Impl::onFrameReady() {
     }
     if (frame->source() == CameraFrame::Review && !operations->isReviewing(0))
         return;
-    // Skip this live frame, because the picture isn't visible, and there will soon be a newer one.
+    // Skip this live frame, because the picture isn't visible, and newer frames will follow.
     if (frame->source() == CameraFrame::Live && window.window()->isMinimized())
         return;
     if (!showFrame(frame->frame(), false))

@@ -70,7 +70,8 @@ signals:
     void sigTimeChosen(Common::Timestamp time);
     /// Emitted for each frame that is shown, after applying the camera's conversion.
     void sigFrameReceived(Ostrel::CameraKey camera, Common::FrameHandle frame, Ostrel::Operation operation);
-    /// Emitted on the thread that delivers the frames.
+    /// Wakes up the main thread when a frame is waiting for it. Emitted on any thread, mostly on the one that
+    /// delivers the frames.
     void sigFrameReady(QPrivateSignal);
     /// Emitted on the decoder's thread.
     void sigDecoded(Common::FrameHandle picture, QPrivateSignal);

@@ -110,7 +110,8 @@ struct CameraWindow::Impl {
     void toggleFullScreen();
     /// Moves the time line to another frame of this camera.
     void stepTo(CameraStatusBarBottom::Step step);
-    /// Lets the user enter a frame number. Returns the frame's index in the stream, starting at 0.
+    /// Lets the user enter a frame number. Returns the frame's index in the stream, starting at 0, or nothing
+    /// if the user cancels or enters an invalid number.
     std::optional<std::uint64_t> enterFrameNumber() const;
     void showSettingsMenu();
     void showActionsMenu();

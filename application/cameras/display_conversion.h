@@ -8,14 +8,15 @@
 
 namespace Ostrel {
 
-/// Applies steps of a camera's conversion to the frames that one camera window shows. Such a window has one
-/// for the decoding step of a network camera, used on the thread of its `PictureDecoder`, and one for all
-/// other steps, used on the main thread. Not thread-safe.
+/// Applies steps of a camera's conversion to the frames that one window shows. A camera window has one for
+/// the decoding step of a network camera, used on the thread of its `PictureDecoder`, and one for all other
+/// steps, used on the main thread. Not thread-safe.
 class DisplayConversion {
 public:
     explicit DisplayConversion(CameraHandle camera) : m_camera(std::move(camera)) {}
 
-    /// Called when the camera or its conversion has changed.
+    /// Sets the steps to apply. Must also be called when only the camera has changed, so that the filters are
+    /// loaded again.
     void refresh(const Common::Conversion::Sequence& steps);
     /// Loads the filters again. Problems that have already been reported will be reported again.
     void restart();

@@ -15,8 +15,8 @@
 namespace Ostrel {
 
 /// Reads frames from the recording under review in the background, for all cameras in parallel, and shows
-/// each one as soon as it has been read. If the time changes again before a camera's frame has been read,
-/// only the latest time counts. Main thread only.
+/// each one as soon as it has been read. If other times are requested while a camera's frame is still being
+/// read, only the frame at the latest of these times is read next. Main thread only.
 class FrameRetriever {
 public:
     /// Shows a frame. It is null if the camera has none at that time, or if it couldn't be read.

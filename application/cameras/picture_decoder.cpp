@@ -12,8 +12,9 @@ namespace Ostrel {
 
 namespace {
 
-/// The maximum number of live frames that may wait while the pictures are visible, and while they aren't. If
-/// there are more, the decoder has fallen behind and continues at the next key frame.
+/// The maximum number of live frames that may wait while the pictures are visible, and while they aren't. The
+/// second limit also applies until the decoder has caught up afterwards. If there are more frames, the
+/// decoder has fallen behind and continues at the next key frame.
 constexpr std::size_t maxWaitingFrames = 50, maxWaitingFramesWhileHidden = 1000;
 /// A new key frame replaces the waiting frames if there are more than this. Fewer are normal and aren't
 /// skipped.

@@ -61,8 +61,8 @@ struct VideoArea::Impl {
 
     void onActiveRecordingChanged(const RecordingKey& recording);
     void onStopOperation(Operation operation, CameraKey camera);
-    /// Reads and shows the recording's frames at `reviewTime`. Cameras in use get their frames from the
-    /// running operation instead.
+    /// Reads and shows the recording's frames at `reviewTime`. Must not be called for cameras in use, because
+    /// they get their frames from the running operation.
     void showFrames(const std::set<CameraKey>& keys);
     static bool isIdle() { return theApplication->operationManager()->isIdle(0); }
 };

@@ -41,7 +41,8 @@ public:
     /// Called when the user moves the time line. The pictures follow, unless an operation is running, because
     /// that supplies the frames itself.
     void onFrameLocatorChanged(Common::Timestamp time);
-    /// Called when the running review has reached `time`.
+    /// Sets the time of the displayed frames without reading any. Called when the running review has reached
+    /// `time`, and for a new window.
     void onReviewTimeChanged(Common::Timestamp time);
 
 signals:

@@ -16,7 +16,7 @@ QString pointsGroup(const QString& drive) {
     return drive == "/" ? "%2F" : drive;
 }
 
-/// Returns the numbered entries that exist, in order, regardless of the number stored in the file.
+/// Returns the numbered entries that exist, in order, regardless of the count stored in the file.
 QStringList numbered(QStringList names) {
     names.erase(std::remove_if(names.begin(), names.end(),
                                [](const QString& name) {

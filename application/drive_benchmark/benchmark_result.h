@@ -20,7 +20,7 @@ struct BenchmarkResult {
     double average = 0;
     QString drive;
     QVector<BenchmarkCamera> cameras;
-    /// The speed at each position of the drive. Positions are in percent.
+    /// The measured speeds: x is the position on the drive in percent, y the speed.
     QVector<QPointF> points;
 
     /// Both throw with a message for the user.

@@ -9,8 +9,9 @@ namespace Ostrel {
 struct Drive {
     /// Where the drive is mounted.
     QString path;
-    /// A folder on the drive that the user may write to: the recordings folder or the user's home folder if
-    /// it is on this drive, otherwise the mount point.
+    /// Where the benchmark writes its file. This is the recordings folder or the user's home folder if one of
+    /// them is on this drive, because the user may not be allowed to write to the mount point. Otherwise, it
+    /// is the mount point.
     QString folder;
     bool hasRecordings = false;
 };

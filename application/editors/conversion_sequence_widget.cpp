@@ -122,8 +122,8 @@ ConversionStepWidget* ConversionSequenceWidget::Impl::makeRow(const Step& step) 
             [this, row](bool after) { insertStep(row, after); });
     connect(row, &ConversionStepWidget::sigRemoveRequested, &owner, [this, row] {
         const auto next = rows.erase(find(row));
-        // For keyboard users, continue with the next row. Rows that were added later come after the page's
-        // other buttons in the tab order.
+        // For keyboard users, move the focus to the next row. The tab order wouldn't lead there, because rows
+        // that were added later come after the page's other buttons.
         if (next != rows.end() && row->isAncestorOf(owner.window()->focusWidget()))
             (*next)->findChild<QPushButton*>()->setFocus();
         dismiss(row);

@@ -14,8 +14,8 @@ class SettingCollectionWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// Settings without a value start with their default. Throws if a setting can't be edited, as
-    /// `SettingWidget` does.
+    /// Settings without a value start with their default. Throws if `SettingWidget` does for one of the
+    /// settings.
     SettingCollectionWidget(const Common::Setting::MetaDataMap& descriptions,
                             const Common::Setting::Values& values);
 

@@ -14,8 +14,9 @@ class SettingWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// If `value` doesn't have the setting's type, the default is shown. Throws if a setting with this
-    /// description can't be edited.
+    /// If `value` doesn't have the setting's type, the default is shown. Throws if the limits in
+    /// `description` don't allow a slider. If there is no editor for this kind of setting, the widget stays
+    /// empty.
     SettingWidget(const Common::Setting::MetaData& description, const Common::Setting::Value& value);
 
 signals:

@@ -21,7 +21,7 @@ public:
 
     /// Shows settings that were changed elsewhere.
     void apply(const Application::ExportSettings& settings);
-    /// Updates the list of formats. The selected format doesn't change.
+    /// Updates the list of formats. Keeps the selected format if it still exists.
     void refreshFormats();
     /// Creates a new filter for the selected format, because the previous one may still be in use.
     void reopenFormat();
@@ -56,7 +56,8 @@ private:
     QCheckBox* const m_oneFramePerFile;
     QCheckBox* const m_frameNumber;
     QComboBox* const m_timestamp;
-    /// For each format that supports both, whether the user wants one file per frame.
+    /// Whether the user wants one file per frame, for each format that can also write several frames to a
+    /// file.
     QMap<QString, bool> m_splitsFrames;
     ExportFilterWrapper::Handle m_filter;
     bool m_isIdle = true;

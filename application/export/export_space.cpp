@@ -104,8 +104,8 @@ void ExportSpace::start(const ExportSettings& request) {
     std::vector<SpaceRequiredUpdater::Stream> streams;
     for (const CameraKey key : request.cameras) {
         const CameraHandle camera = theApplication->cameraManager()->reviewCamera(key);
-        // The size of compressed frames doesn't follow from their data type, even if the camera itself
-        // compressed them. In the native format, it has to be measured.
+        // The size of frames compressed by a filter or by the camera itself doesn't follow from their data
+        // type. The native format keeps them compressed, so their size has to be measured.
         const bool isCompressed = !camera->compressionFilterModule().isEmpty() ||
                                   !SplitConversion(camera->exportConversionWithDecoding()).decoding.empty();
         const bool isMeasured = isNative && isCompressed;

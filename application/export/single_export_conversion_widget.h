@@ -17,7 +17,8 @@ class SingleExportConversionWidget : public QWidget {
 public:
     explicit SingleExportConversionWidget(const CameraHandle& camera);
 
-    /// Sets `valid` to true if the steps result in frames of a known format.
+    /// Returns the steps. Unless `valid` is null, sets it to true if they result in frames of a known format,
+    /// and to false otherwise.
     Common::Conversion::Sequence sequence(bool* valid) const;
 
 private:
@@ -28,7 +29,7 @@ private:
     QLabel* const m_format;
     ConversionSequenceWidget* const m_editor;
     bool m_isValid = false;
-    /// Why the last sequence was invalid. Empty if it was valid.
+    /// Why the last sequence was invalid. Empty if it was valid, or if the camera's data type is unknown.
     std::string m_failure;
 };
 

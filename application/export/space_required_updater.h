@@ -9,7 +9,10 @@
 
 namespace Ostrel {
 
-/// Calculates on its own thread how many bytes an export will write. Main thread only.
+/// Calculates on its own thread how many bytes an export will write.
+///
+/// Main thread only, except for the destructor. It waits for the thread, so a running calculation is
+/// destroyed in the background.
 class SpaceRequiredUpdater : public QObject {
     Q_OBJECT
 

@@ -61,7 +61,7 @@ DateTimeDialog::DateTimeDialog(QWidget* parent, const QString& title, Common::Op
                                bool showMicroseconds, Common::Timestamp lower, Common::Timestamp upper,
                                bool relative)
     : QDialog(parent, Qt::WindowTitleHint | Qt::WindowSystemMenuHint),
-      // Relative times are shown without days, so a longer recording needs the date.
+      // Relative times are shown without days, so a recording of a day or longer needs the date.
       m_impl(
           new Impl{lower, upper, relative && upper - lower < 24 * 3600 * Common::Timestamp::ticksPerSecond}) {
     setWindowModality(Qt::WindowModal);

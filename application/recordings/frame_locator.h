@@ -48,7 +48,7 @@ public:
 
     /// Adds an event marker at the current time, if its button can be clicked.
     void addEvent();
-    /// Clears all times. Called when the perspective changes.
+    /// Clears all times. Called when the perspective changes, and when a camera goes live.
     void reset();
     /// Called when the user presses the left or right arrow key anywhere in the window. Moves the current
     /// time by one step or, with Shift, extends the selection.

@@ -7,7 +7,7 @@
 namespace Ostrel {
 
 /// Shows the entire recording as a thin line, and which part of it the time line shows. Clicking moves the
-/// current time. After dragging, the time line shows the selected part.
+/// current time. Dragging selects the part that the time line shows.
 class FrameLocator::Impl::RecordingLine : public QWidget {
 public:
     explicit RecordingLine(Impl& locator);

@@ -11,7 +11,8 @@ class TimeEntryWidget : public QWidget {
     Q_OBJECT
 
 public:
-    /// Both limits are in milliseconds. If `maximum` is 0, there is no upper limit.
+    /// Both limits are in milliseconds. If `maximum` is 0, the only upper limit is that of the field for the
+    /// hours, which is 99.
     TimeEntryWidget(std::uint64_t maximum, std::uint64_t minimum, bool showMilliseconds);
 
     /// Values outside the limits are adjusted. Doesn't emit `sigChanged`.

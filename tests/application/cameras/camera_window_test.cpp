@@ -38,7 +38,7 @@ namespace {
 /// 2024-05-01 13:45:12
 constexpr Common::Timestamp firstTime(133590447120000000);
 
-/// A gray frame of 4 x 2 pixels. Frames are a tenth of a second apart.
+/// Returns a frame of 4 x 2 pixels, all with the gray level `number`. Frames are a tenth of a second apart.
 Common::FrameHandle frame(int number) {
     const auto buffer = Common::Buffer::create(8);
     std::fill_n(buffer->getData(), 8, std::uint8_t(number));
@@ -282,7 +282,8 @@ TEST_F(CameraWindowTest, StoresViewSettingsAndAppliesThemToAllCameras) {
     EXPECT_FALSE(button("Zoom in")->isEnabled());
     press(Qt::Key_Plus);
     EXPECT_EQ(window().view().settings().zoomFactor, settings.zoomFactor);
-    // Loading settings for a window that isn't stored doesn't change anything.
+    // Loading the settings of a window that isn't stored returns the defaults, and doesn't add it to the
+    // file.
     stored.load(5, key);
     EXPECT_EQ(stored, CameraViewSettings());
     EXPECT_EQ(program.stored("Windows/size").toInt(), 1);

@@ -72,7 +72,8 @@ TEST(DisplayQueue, SkipsFramesAboveTheDisplayRateLimit) {
         for (int number = 0; number < 60; ++number)
             shown += int(queue.show(queue.offer(frame(number)).wakesUp).size());
         EXPECT_NEAR(shown, shownOf60, 1) << cameraRate << " to " << limit;
-        // A slow camera doesn't lead to more frames after the rates have changed.
+        // A camera slower than the limit doesn't build up credit: after the rates have changed, the new limit
+        // applies at once.
         queue.setRates(30, 15);
         shown = 0;
         for (int number = 0; number < 60; ++number)

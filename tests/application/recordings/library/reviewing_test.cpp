@@ -22,7 +22,7 @@ protected:
         recordings.openRecording("run");
     }
 
-    /// Returns the time of the frame in a camera's window, in milliseconds.
+    /// Returns the time of the frame in a camera's window, in milliseconds, or -1 if there is none.
     int shown(CameraKey camera = 1) const {
         const auto time =
             program.control().rightPane()->videoArea()->cameraWindow(camera)->displayedTimestamp();
@@ -139,7 +139,7 @@ TEST_F(ReviewingTest, StaysWithinTheSelection) {
 
 TEST_F(ReviewingTest, StopsWhenAnotherRecordingIsOpened) {
     operations.startReview(true);
-    // This is what the button "Windows" does.
+    // Opening the same recording again doesn't stop the review.
     EXPECT_TRUE(recordings.openRecording("run"));
     recordings.loadRecordings();
     EXPECT_TRUE(isReviewing());
