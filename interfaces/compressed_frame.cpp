@@ -6,7 +6,7 @@
 
 namespace {
 
-/// As stored, little-endian.
+/// The header of a record, as stored. All numbers are little-endian.
 struct [[gnu::packed]] Header {
     std::uint32_t recordSize;
     std::uint32_t reserved;
@@ -68,7 +68,7 @@ CompressedFrame::RecoveryPoint CompressedFrame::parseRecoveryPoint(std::span<con
     if (unit.empty() || (unit[0] & typeBits) != information)
         return RecoveryPoint::None;
     unit = unit.subspan(1);
-    // Numbers above 254 are the sum of several bytes.
+    // Numbers above 254 are stored as the sum of several bytes.
     const auto takeNumber = [&] {
         std::size_t number = 0;
         for (std::uint8_t byte = 0xff; byte == 0xff && !unit.empty(); unit = unit.subspan(1))
@@ -77,7 +77,8 @@ CompressedFrame::RecoveryPoint CompressedFrame::parseRecoveryPoint(std::span<con
     };
     while (unit.size() > 2) {
         const std::size_t type = takeNumber(), size = takeNumber();
-        // It begins with the number of frames until then, of which 0 is a single set bit.
+        // The message begins with the number of frames until the picture is complete. The number 0 is stored
+        // as a single set bit.
         if (type == recoveryPoint)
             return unit.empty() || unit[0] & 0x80 ? RecoveryPoint::Immediate : RecoveryPoint::Gradual;
         unit = unit.subspan(std::min(size, unit.size()));

@@ -6,42 +6,47 @@
 #include <optional>
 #include <span>
 
-/// A frame that a camera compressed itself. In place of pixels the driver hands over a record: a
-/// header, the compressed picture and, with key frames of H.264, the parameter sets. The record may
-/// stand at the head of a larger buffer.
+/// A frame that the camera itself has compressed. Instead of pixels, the driver delivers a record: a header,
+/// the compressed picture and, for H.264 key frames, the parameter sets. The record may be at the beginning
+/// of a larger buffer.
 struct CompressedFrame {
     enum class Codec : std::uint32_t { H264 = 0, Jpeg = 1 };
 
     static constexpr std::size_t headerSize = 33;
 
     Codec codec = Codec::H264;
-    /// Can be shown without those before it.
+    /// True if the frame can be shown without the frames before it.
     bool isKeyFrame = false;
-    /// From 0 on, since the camera was armed.
+    /// Number of the frame, counted from 0 since the camera was armed.
     std::uint64_t counter = 0;
-    /// H.264: the access unit's NAL units, each behind 00 00 00 01. JPEG: the file, without its end.
+    /// For H.264, the NAL units of the access unit, each preceded by the start code 00 00 00 01. For JPEG,
+    /// the file without its end marker.
     std::span<const std::uint8_t> picture;
-    /// In Base64, some with a final NUL. Both are there or none.
+    /// The H.264 parameter sets in Base64, sometimes with a final NUL. Either both are present or neither is.
     std::span<const std::uint8_t> sequenceParameters, pictureParameters;
 
-    /// The parts within `bytes`; empty unless these begin with a whole, sound record.
+    /// Reads the record at the beginning of `bytes`. The result points into `bytes`. Returns nothing if there
+    /// is no complete and valid record.
     static std::optional<CompressedFrame> read(std::span<const std::uint8_t> bytes);
-    /// The same within the frame's buffer, which must outlive them.
+    /// Reads the record in the buffer of `frame`. The result points into this buffer, which must outlive it.
     static std::optional<CompressedFrame> read(const Common::Frame& frame);
-    /// Whether the frame, compressed or not, can be shown without those before it.
+    /// Returns true if the frame, compressed or not, can be shown without the frames before it.
     static bool isIndependentlyDecodable(const Common::Frame& frame);
-    /// Whether frames of its codec need those before them.
+    /// Returns true if frames of this codec depend on the frames before them.
     bool usesInterFrameCompression() const { return codec == Codec::H264; }
-    /// Whether pictures that are decoded from this key frame on are whole only some frames later: such a
-    /// camera renews them bit by bit.
+    /// Returns true if this key frame starts a gradual refresh: the camera renews the picture bit by bit, so
+    /// a decoder that begins here only gets complete pictures a few frames later.
     bool startsGradualRefresh() const;
     static bool usesInterFrameCompression(const Common::Frame& frame);
 
     enum class RecoveryPoint { None, Immediate, Gradual };
-    /// Whether a unit of information, the picture's first one then, tells decoders to begin here.
+    /// Returns whether `unit`, an H.264 NAL unit, contains a recovery point. This is a message for decoders
+    /// that they can begin with this picture. In a record, the unit with the recovery point is the first one
+    /// of the picture.
     static RecoveryPoint parseRecoveryPoint(std::span<const std::uint8_t> unit);
 
     std::uint64_t recordSize() const;
-    /// Writes `recordSize` bytes, which can be 4 GiB at most. The picture may stand in its place already.
+    /// Writes the record to `record`, which must have space for `recordSize` bytes. A record can't be larger
+    /// than 4 GiB. `picture` may already be at its final position in `record`.
     void write(std::uint8_t* record) const;
 };

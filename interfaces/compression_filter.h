@@ -2,8 +2,8 @@
 
 #include "interfaces/device_driver.h"
 
-/// The functions by which the program and a compression filter talk. Only the
-/// classification and `comfOpen` are required. Configurations are blocks of
+/// The functions that a compression filter exports for the program. Only `qvGetFilterType`,
+/// `qvGetFilterLabel` and `comfOpen` are required. Configurations are blocks of
 /// `StreamingDeviceInfo::configSize` bytes.
 namespace CompressionFilterInterface {
 
@@ -14,12 +14,13 @@ using ComfClose = void (*)(void* filter);
 using ComfSetConfig = int (*)(void* filter, const void* config);
 using ComfGetConfig = int (*)(void* filter, void* config);
 using ComfShowDialog = int (*)(void* filter, void* parentWindow);
-/// Not 0 when the filter can compress this format.
+/// Sets the format of the frames. Returns 0 if the filter can't compress this format.
 using ComfSetDataType = int (*)(void* filter, const StreamingDeviceInfo* info);
-/// The destination is as large as the source frame.
+/// Compresses a frame and sets `length` to the number of bytes written. `destination` is as large as the
+/// uncompressed frame. To reject the frame, the filter returns 0 and leaves `length` at 0.
 using ComfCompress = int (*)(void* filter, const void* source, void* destination, int* length,
                              std::uint64_t timestamp, std::uint64_t frameNumber);
-/// The answer means nothing. A filter that can't restore the frame raises.
+/// Restores a frame. Throws an exception if this isn't possible. The return value is ignored.
 using ComfDecompress = int (*)(void* filter, const void* source, void* destination, int length,
                                std::uint64_t timestamp, std::uint64_t frameNumber);
 

@@ -9,11 +9,11 @@
 #include <cstdint>
 #include <string>
 
-/// The objects by which the program and a conversion filter talk. Their virtual operations
-/// keep the order in which they stand here.
+/// The classes through which the program and its conversion filters communicate. Never change the order of
+/// their virtual functions, because compiled modules depend on it.
 namespace Common {
 
-/// A frame's description on the raw-buffer path.
+/// Describes frames to filters that use the functions for plain buffers.
 struct LegacyFormat {
     std::int32_t videoFormat;
     std::int32_t bitDepth;
@@ -23,9 +23,9 @@ struct LegacyFormat {
 };
 static_assert(sizeof(LegacyFormat) == 20);
 
-/// The host's services to a filter. Owned by the host's shared pointer, made from the
-/// concrete type: it has no virtual destructor. `context` is the one given to the filter's
-/// open function.
+/// Services that the host offers to a filter. `context` is the value that was passed to the filter's open
+/// function. The host owns this object through a shared pointer, which it must create from the concrete type,
+/// because this class has no virtual destructor.
 class GenericConversionFilter {
 public:
     virtual BufferAllocator bufferAllocator() = 0;
@@ -44,8 +44,9 @@ protected:
 
 namespace ConversionFilter {
 
-/// Where a filter declares its settings, each by its name first. False: no setting of that
-/// name, one of another kind, or, when adding, one that is there already.
+/// Receives the declarations of a filter's settings. The filter first adds a setting, and then refers to it
+/// by its name. The functions return false if there is no setting with this name or if it has another type.
+/// When adding a setting, they return false if the name is already taken.
 class SettingsInfo : public Bastra::Object {
 public:
     virtual bool addInteger(const char* name, const int* value) = 0;
@@ -68,18 +69,18 @@ public:
     virtual bool addDependency(const char* name, const char* choice, const char* dependentSetting) = 0;
     virtual bool addFile(const char* name, const char* path, const char* filter, const char* extension) = 0;
     virtual bool addFont(const char* name, const char* font) = 0;
-    /// Red, green and blue.
+    /// `color` points to three bytes: red, green and blue.
     virtual bool addColor(const char* name, const std::uint8_t* color) = 0;
     virtual bool addCommand(const char* name, boost::function<void(const Setting::Value&)> command) = 0;
     virtual bool setDescription(const char* name, const char* text, int option) = 0;
     virtual bool setGroup(const char* name, const char* group, int option) = 0;
 };
 
-/// Where a filter reads its settings' values. False, leaving the destination as it was,
-/// when there is no value of that name and kind.
+/// Provides the values of a filter's settings. If there is no value with this name and type, the functions
+/// return false and leave the destination unchanged.
 class SettingValues : public Bastra::Object {
 public:
-    /// What `getString` writes at most, the terminating zero included.
+    /// Size of the buffer that `getString` needs, in bytes, including the terminating zero.
     static constexpr std::size_t textSize = 256;
 
     virtual bool getColor(const char* name, std::uint8_t* color) = 0;
@@ -90,13 +91,13 @@ public:
     virtual bool getInteger(const char* name, int* value) = 0;
 };
 
-/// A filter. It is called by one thread at a time and closed by the module that made it.
-/// Filters refuse with false or with a `GeneralException`.
+/// A conversion filter. Only one thread at a time calls it. It is closed by the module that created it. To
+/// reject a frame or a format, its functions return false or throw a `GeneralException`.
 class Interface {
 public:
     virtual ~Interface() = default;
 
-    // The raw-buffer path, used while `usesDataTypeInterface` answers false.
+    // Functions for plain buffers. The host uses them only if `usesDataTypeInterface` returns false.
     virtual bool outputFormat(const LegacyFormat& in, LegacyFormat& out) {
         out = in;
         return true;
@@ -109,17 +110,19 @@ public:
         out = boost::const_pointer_cast<DataType>(in);
         return false;
     }
-    /// True with `out` left empty: nothing to do, the input passes on.
+    /// If there is nothing to do, the filter can return true and leave `out` empty. The host then keeps using
+    /// the input frame.
     virtual bool processFrame(boost::shared_ptr<const Frame> /*in*/, FrameHandle& /*out*/) { return false; }
     virtual std::uint32_t outputBufferSize(boost::shared_ptr<const DataType> /*in*/) { return 0; }
     virtual int reserved8() { return 0; }
     virtual bool reserved9() { return false; }
     virtual void setParameter(bool) {}
-    /// When the recording began that the frames belong to, in 100-ns ticks since 1601.
+    /// Receives the time when the recording of the following frames began, in ticks of 100 ns since 1601.
     virtual void reserved11(std::uint64_t /*start*/) {}
 };
 
-// The exports; one of the two open functions is required, the Ex forms go first.
+// The functions that a module exports. One of the two open functions is required. If a module has a function
+// with and without "Ex", the program uses the one with "Ex".
 using OpenEx = Interface* (*)(SettingValues* values, boost::shared_ptr<GenericConversionFilter> host,
                               void* context);
 using Open = Interface* (*)(SettingValues* values);

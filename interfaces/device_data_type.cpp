@@ -28,7 +28,7 @@ void setText(char16_t (&field)[size], const char* text) {
     toWide(text, field, size);
 }
 
-/// The conversion that the older form asks for: a module and its setting.
+/// A conversion in the older form: the name of a module and its setting.
 struct LegacyEntry {
     const char* module = nullptr;
     const char* setting = "";
@@ -69,7 +69,8 @@ void writeLegacyEntries(StreamingDeviceInfo* info, VideoFormat format, PackType 
     }
 }
 
-/// Size, channels and packing; false when the colour model and channels can't tell the format.
+/// Describes the size, channels and packing of the frames in `info`. Returns false if the color model and the
+/// channels can't express the format.
 bool describeFormat(const DataTypeHandle& dataType, StreamingDeviceInfo* info) {
     const VideoFormat format = getVideoFormat(dataType);
     const std::uint32_t bitDepth = getBitDepth(dataType);
@@ -107,7 +108,8 @@ struct FormatAndDepth {
     std::uint32_t bitDepth = 0;
 };
 
-/// As the fields tell it that drivers have always written.
+/// Determines the format from the color model and the channels, the fields that drivers have always filled
+/// in.
 FormatAndDepth formatFromChannels(const StreamingDeviceInfo& info) {
     switch (info.colorModel) {
     case StreamingDeviceInfo::Monochrome:
@@ -139,8 +141,8 @@ std::string archiveText(const Conversion::Sequence& sequence) {
     return stream.str();
 }
 
-/// For text from foreign files: the library makes room for a string of whatever length the
-/// text tells before it reads it.
+/// Reads text from foreign files. Before Boost's own archive reads a string, it allocates as much memory as
+/// the text claims the string to need. This class rejects lengths that are impossible in a block.
 class ForeignArchive : public boost::archive::text_iarchive_impl<ForeignArchive> {
 public:
     explicit ForeignArchive(std::istream& stream) : text_iarchive_impl(stream, 0) { init(); }
@@ -157,7 +159,7 @@ public:
     }
 };
 
-/// The name of a new file with this content; empty when it can't be written.
+/// Writes `content` to a new file and returns its name. Returns an empty string if that fails.
 QString writeTemporaryFile(const std::string& content) {
     QTemporaryFile file(QDir::tempPath() + "/bastraConvertXXXXXX");
     if (!file.open() || file.write(content.data(), content.size()) != qint64(content.size()) || !file.flush())
@@ -176,7 +178,7 @@ DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info) {
 
     auto [format, bitDepth] = formatFromChannels(info);
     std::uint64_t stride = std::uint64_t(info.bytesPerPixel) * info.width;
-    // Some drivers leave other things than padding there: the frame's size tells.
+    // Some drivers store something else in this field. It is padding only if the size of the frame matches.
     if (info.dataKind == StreamingDeviceInfo::Video &&
         (stride + info.rowPadding) * info.height == info.frameSize)
         stride += info.rowPadding;
@@ -185,13 +187,13 @@ DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info) {
     if (info.extensionTag == StreamingDeviceInfo::validExtension) {
         format = static_cast<VideoFormat>(info.videoFormat);
         packType = static_cast<PackType>(info.packType);
-        // The channels tell the depth of few colour formats.
+        // For most color formats, the channels don't contain the depth.
         if (bitDepth == 0)
             bitDepth = info.bitsPerPixel;
         if (packType != PackType::None)
             stride = std::uint64_t(info.width) * (packType == PackType::Pixel10To12 ? 12 : bitDepth) / 8;
     }
-    // Of these formats not every driver and recording tells it.
+    // Not every driver and recording stores the depth of these formats.
     if (bitDepth == 0 && isYuv422Format(format))
         bitDepth = info.bytesPerPixel * 4;
     if (bitDepth == 0 && (format == VideoFormat::Rgb48 || format == VideoFormat::Bgr48))
@@ -290,7 +292,7 @@ Conversion::Sequence readConversionEntries(const StreamingDeviceInfo& info) {
         ForeignArchive archive(stream);
         archive >> boost::serialization::make_nvp("conversion sequence", sequence);
     } catch (const std::exception&) {
-        // What was read before the damage is what there is.
+        // Keep the steps that were read before the damage.
     }
     return sequence;
 }

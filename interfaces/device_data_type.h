@@ -5,26 +5,30 @@
 #include "interfaces/export_filter.h"
 #include "interfaces/streaming_device_info.h"
 
-/// Between a driver's description block and a data type. The program, compression filters
-/// and the native recording format all go through here.
+/// Conversions between `StreamingDeviceInfo`, the block in which drivers describe their frames, and data
+/// types. The program, compression filters and the native recording format all use these functions.
 
-/// Empty when the block describes no usable format.
+/// Returns the data type that `info` describes, or null if `info` has no usable format.
 Common::DataTypeHandle dataTypeFromInfo(const StreamingDeviceInfo& info);
 
-/// The fields that tell the format, from one side's block into the other's.
+/// Copies the fields that describe the format of the frames.
 void copyFormat(const StreamingDeviceInfo& from, StreamingDeviceInfo& to);
 
-/// Clears the block and describes the data type in it; false when its format can't be
-/// described. `newForm` stores the conversion sequence as `writeConversionEntries` does, with
-/// `text1` as the path and `omittedSteps` as its answer; else the texts receive the settings of the
-/// older, fixed conversion modules. Texts hold 8192 bytes, or are null.
+/// Clears `info` and describes the data type in it. Returns false if the color model and the channels, the
+/// older fields, can't express the format.
+///
+/// If `newForm` is true, stores the conversion steps with `writeConversionEntries`: `text1` is its `path`,
+/// and `omittedSteps` receives its result. Otherwise, stores the names of the older, fixed conversion
+/// modules, and writes their settings to `text1` and `text2`. Both texts have space for 8192 bytes. They can
+/// be null.
 bool fillDeviceInfo(Common::DataTypeHandle dataType, StreamingDeviceInfo* info,
                     const Common::Conversion::Sequence* conversion, Common::CompressionInfoHandle compression,
                     char16_t* text1, char16_t* text2, bool newForm, std::size_t* omittedSteps = nullptr);
 
-/// Stores the first steps in the block, as many as fit, and answers how many are left out.
-/// The whole sequence goes into a new file, which the caller removes, when a path is asked for.
+/// Stores as many steps as fit in the block, beginning with the first one. Returns the number of steps that
+/// didn't fit. If `path` isn't null, also writes all steps to a new file and stores its name in `path`. The
+/// caller has to remove this file.
 std::size_t writeConversionEntries(StreamingDeviceInfo* info, const Common::Conversion::Sequence& sequence,
                                    char16_t* path);
-/// The steps that the block holds; of a damaged archive those before the damage.
+/// Returns the steps stored in the block. If they are damaged, returns only the steps before the damage.
 Common::Conversion::Sequence readConversionEntries(const StreamingDeviceInfo& info);

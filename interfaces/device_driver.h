@@ -5,18 +5,21 @@
 
 #include <cstdint>
 
-/// The functions by which the program and a camera driver talk. A driver exports them under
-/// these names with C linkage; only the classification, `sdOpen` and `sdClose` are required.
-/// No exception leaves a driver's function. Texts are zero-terminated UTF-16, in buffers of
-/// 256 characters where the other side writes them.
+/// The functions that a camera driver exports for the program, with C linkage. Their names are those of the
+/// types below, but begin with a lowercase letter. Only `qvGetFilterType`, `qvGetFilterLabel`, `sdOpen` and
+/// `sdClose` are required.
+///
+/// The functions don't throw exceptions. Strings are zero-terminated UTF-16. If a function returns a string,
+/// its buffer has space for 256 characters.
 namespace DeviceDriver {
 
 inline constexpr char16_t filterType[] = u"STREAMING_DEVICE";
 
-/// Names the host's object to the driver, which passes it back with every callback.
+/// Identifies the camera to the host. A module receives it when it is opened, and passes it to the host with
+/// every callback.
 using HostHandle = std::uint64_t;
 
-/// What a driver or a compression filter may ask of its host.
+/// Requests that a driver or a compression filter can send to its host with `HostCallback`.
 enum HostRequest : int {
     CameraName = 3,
     InterfaceVersion = 4,
@@ -30,24 +33,24 @@ enum HostRequest : int {
 using HostCallback = int (*)(int code, HostHandle host, int value, int unused4, int unused5,
                              std::int64_t flag, void* p1, void* p2, void* p3, int unused10);
 
-/// Codes of `sdNotify`.
+/// Values of `code` in `sdNotify`.
 enum Notification : int {
-    /// From any thread: a waiting `sdRecordFrame` returns `stopped`.
+    /// Sent from any thread. If `sdRecordFrame` is waiting for a frame, it returns `stopped`.
     Stop = 12,
     BeforeLiveAcquisition = 14,
     AfterLiveAcquisition = 24,
 };
-/// The low byte of what `sdRecordFrame` returns after `Stop`.
+/// The low byte of the value that `sdRecordFrame` returns after `Stop`.
 inline constexpr int stopped = 254;
 
-/// Why a device doesn't start for which the user has chosen no camera: its picture says so, and nobody is
-/// warned.
+/// The error text of a driver that can't start because the user hasn't selected a camera yet. The host then
+/// shows this text in place of the picture, but no warning.
 inline constexpr char noCameraSelected[] = "No camera is selected.";
 
-/// `mode` of `sdRecordFrame` and `sdRecordFrameEx`.
+/// Values of `mode` in `sdRecordFrame` and `sdRecordFrameEx`.
 enum RecordMode : int { Recording = 0, LiveOnly = 3 };
 
-/// Texts handed to `sdOpen`, in bytes each.
+/// Size of each of the text buffers for `sdOpen`, in bytes.
 inline constexpr std::size_t textBufferSize = 8192;
 
 // The eight further arguments of `sdNotify` and `sdGeneralControl` may carry pointers.

@@ -9,10 +9,10 @@ namespace Lumetra {
 
 ExportFilter::EventMarkers clampToRecording(const ExportFilter::EventMarkers& markers,
                                             std::uint64_t firstTime, std::uint64_t lastTime) {
-    // Of a damaged recording nobody knows the times.
+    // In a damaged recording, the times of the frames are unknown.
     if (firstTime > lastTime)
         return markers;
-    // A time has one marker, and all stay in their order.
+    // There can be only one marker at a time, and markers must keep their order.
     std::vector<std::pair<std::uint64_t, QString>> within(markers.begin(), markers.end());
     std::uint64_t earliest = firstTime, latest = lastTime;
     for (auto& [time, text] : within) {

@@ -31,11 +31,11 @@ using CompressionInfoHandle = boost::shared_ptr<CompressionInfo>;
 
 } // namespace Common
 
-/// The objects by which the program and an export filter talk. Their virtual operations
-/// keep the order in which they stand here.
+/// The classes through which the program and its export filters communicate. Never change the order of their
+/// virtual functions, because compiled modules depend on it.
 namespace Lumetra {
 
-/// The host as a filter sees it; never deleted by a filter.
+/// The host of an export filter. Filters must not delete it.
 class GenericFilter {
 public:
     enum Severity : int { Error = 0, Warning = 1, Information = 2 };
@@ -47,9 +47,9 @@ protected:
     ~GenericFilter() = default;
 };
 
-/// One file format, for one use: it writes recordings and, for some formats, reads them back.
-/// Settings and dialogs are called in the GUI thread, writing and reading on any. Times are
-/// those of `Common::Timestamp`.
+/// A file format in one use: it writes a recording or an export. Some formats can also read recordings.
+/// Settings and dialogs are used only on the GUI thread. Reading and writing can happen on any thread. All
+/// times are in the ticks of `Common::Timestamp`.
 class ExportFilter : public QObject {
     Q_OBJECT
 
@@ -58,7 +58,7 @@ public:
         MultipleFramesPerFile = 1,
         SingleFramePerFile = 2,
         MultipleCameras = 4,
-        /// The frames of one file must have the pixels and the size of its first one.
+        /// All frames in a file must have the same size and pixel format as the first one.
         OneSizePerFile = 8,
     };
 
@@ -77,7 +77,7 @@ public:
     using CameraDataHandle = boost::shared_ptr<CameraData>;
     using CameraDataList = boost::shared_ptr<std::vector<CameraDataHandle>>;
 
-    /// What an export is going to write of one stream; all 0 for a recording.
+    /// The frames of a stream that an export is going to write. For a recording, all fields are 0.
     struct FrameSpan {
         std::uint64_t firstTime = 0;
         std::uint64_t lastTime = 0;
@@ -88,11 +88,11 @@ public:
     ExportFilter();
     ~ExportFilter() override;
 
-    /// With the dot.
+    /// Returns the extension of the file names, including the dot.
     virtual const char* fileExtension() const = 0;
     virtual int capabilities() = 0;
 
-    /// Opens the output of one stream; the data type is empty when only times are written.
+    /// Opens the output of a stream. `dataType` is null if only times are written.
     virtual bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle dataType,
                               int instance) = 0;
     virtual bool writeFrame(QString path, Common::FrameHandle frame, unsigned instance) = 0;
@@ -105,7 +105,7 @@ public:
 
     virtual bool canCalculateRequiredSpace();
     virtual unsigned bytesPerFrame(Common::DataTypeHandle dataType);
-    /// Before a recording or an export, with one element for each camera in every list.
+    /// Called before a recording or an export. Each list has one element per camera.
     virtual bool createInstances(const QString& path, const std::vector<Common::DataTypeHandle>& dataTypes,
                                  const std::vector<Common::Conversion::Sequence>& conversions,
                                  const std::vector<QString>& cameraNames,
@@ -116,7 +116,8 @@ public:
     virtual int reserved26();
 
     virtual QList<QString> settingNames();
-    /// Leaves untouched what doesn't apply; minimum, maximum and default may be null.
+    /// Reads a setting and its properties. Leaves the arguments unchanged that don't apply to this setting.
+    /// `minimum`, `maximum` and `defaultValue` can be null.
     virtual bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
                             QVariant* maximum, QVariant* defaultValue);
     virtual bool setSetting(QString name, QVariant value);
@@ -125,7 +126,7 @@ public:
     virtual bool supportsReview();
     virtual bool openForReading(QString path);
     virtual bool closeReading();
-    /// The last frame at or before the time.
+    /// Finds the last frame at or before `time`.
     virtual bool frameNumberAtTime(int stream, std::uint64_t time, std::uint64_t* frameNumber,
                                    std::uint64_t* frameTime);
     virtual bool frameTime(int stream, std::uint64_t frameNumber, std::uint64_t* time);
@@ -139,11 +140,12 @@ public:
     virtual bool removeEventMarkerNamed(QString text);
     virtual bool eventMarkers(EventMarkers& markers);
 
-    /// Whether `setCameraData` is to be called before `createInstances`.
+    /// Returns true if the host should call `setCameraData` before `createInstances`.
     virtual bool wantsCameraData();
-    /// One element for each stream; an element is empty where frames aren't compressed.
+    /// `compressions` has one element for each stream. The element is null if the stream's frames aren't
+    /// compressed.
     virtual bool setCameraData(boost::shared_ptr<std::vector<Common::CompressionInfoHandle>> compressions);
-    /// False when the format stores the times of frames alone.
+    /// Returns false if the format stores only the times of the frames.
     virtual bool needsImageData();
 
     virtual bool reserved47();
@@ -157,8 +159,8 @@ signals:
 };
 using ExportFilterHandle = boost::shared_ptr<ExportFilter>;
 
-/// The one export of a module, `qvOpenExportFilter`. The settings are what `saveSettings`
-/// wrote earlier, or nothing.
+/// The only function that a module exports, under the name `qvOpenExportFilter`. `settings` is the data that
+/// `saveSettings` stored earlier, or empty.
 using OpenExportFilter = ExportFilterHandle (*)(GenericFilter* host, QByteArray settings);
 
 } // namespace Lumetra

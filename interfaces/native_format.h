@@ -4,16 +4,17 @@
 
 namespace Lumetra {
 
-/// The label of the native recording format; its module's file is named after it.
+/// The name of the native recording format. The file name of its module is derived from it.
 inline constexpr char nativeFormatLabel[] = "Ostrel Video Library";
 
-/// In bytes: a recording ends before the drive has less room than that.
+/// Disk space that a recording leaves free, in bytes. The recording ends before less than this is left.
 inline constexpr std::uint64_t nativeFormatMinFreeSpace = 100 << 20;
 
-/// Of the small files beside an unfinished recording: its event markers, and where its frames lie.
+/// Extensions of the small files beside an unfinished recording. They contain its event markers and the
+/// positions of its frames.
 inline constexpr char markerJournalExtension[] = ".markers";
 inline constexpr char frameJournalExtension[] = ".frames";
-/// All of them share its fate.
+/// The extensions of all files that must be renamed and deleted together with their recording.
 inline constexpr const char* companionExtensions[] = {markerJournalExtension, frameJournalExtension};
 
 } // namespace Lumetra

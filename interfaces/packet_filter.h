@@ -2,51 +2,58 @@
 
 #include <cstdint>
 
-/// What the GigE Vision driver asks of the packet filter, a service that picks a camera's packets
-/// off the network before any firewall. Over the stream socket below, all numbers little-endian:
+/// The protocol between the GigE Vision driver and the packet filter, a service that receives the packets of
+/// cameras before any firewall can block them. Programs connect to the stream socket `socketPath`. All
+/// numbers are little-endian:
 ///
-///     request   u32 code, u32 input length, u32 most output bytes, input
-///     answer    u32 status, u32 length, then min(length, most output bytes) bytes
+///     request    u32 code, u32 input length, u32 maximum output length, input
+///     response   u32 status, u32 length, then min(length, maximum output length) bytes of output
 ///
-/// `length` is the size needed, where the answer doesn't fit; what wasn't written of the bytes is 0. A
-/// wait has a connection of its own: when that closes, the wait is gone. A ring belongs to the process
-/// that allocated it, and goes with its last connection.
+/// `length` is the size of the complete output, even if it doesn't fit. Bytes that couldn't be written are 0.
 ///
-/// The service is `FilterDriver/netfilter` beside the program, without arguments. It takes the listening
-/// socket as systemd hands it over: `LISTEN_FDS=1`, its own process in `LISTEN_PID`, descriptor 3. It needs
-/// `CAP_NET_RAW`, and ends when nobody has been connected for ten seconds.
+/// For each network adapter, which the protocol calls an instance, there are `ringCount` rings. They store
+/// packets until the program reads them. A ring belongs to the process that allocated it, and is freed when
+/// this process closes its last connection. Waiting for packets needs a separate connection. If that is
+/// closed, the wait ends.
+///
+/// The service is the program `FilterDriver/netfilter` in Ostrel's folder, without arguments. It gets its
+/// listening socket from systemd: `LISTEN_FDS` is 1, `LISTEN_PID` is the ID of its own process, and the
+/// socket is file descriptor 3. It needs `CAP_NET_RAW`, and exits if no program has been connected for ten
+/// seconds.
 namespace PacketFilter {
 
 inline constexpr char socketPath[] = "/run/ostrel/netfilter";
 
 enum Request : std::uint32_t {
-    /// The instance's name alone: frees the caller's own.
+    /// Frees all rings of the calling process for an instance. The input is only the instance's name.
     ClearRings = 0x170004,
-    // Records of {u16 length, bytes} for each network adapter, the newest first
+    // The next three return a record of {u16 length, bytes} for each instance, the newest adapter first.
     ListInstances = 0x170008,
     ListSecondNames = 0x170040,
     ListMacAddresses = 0x170044,
-    /// `FilterEntry`, for a port that a UDP socket of the caller's user has at a single address. Others'
-    /// packets aren't heard. Groups are for everybody.
+    /// Input: `FilterEntry`. Stores the packets for a UDP port in a ring. The user who runs the calling
+    /// process must have a socket for this port, bound to a single address. This prevents users from
+    /// receiving the packets of others. Packets for multicast groups are available to everyone.
     AddFilter = 0x170038,
-    /// `FilterEntry`: all of the adapter's entries for the ring
+    /// Input: `FilterEntry`. Removes all entries of the instance for this ring.
     RemoveFilters = 0x17003C,
-    /// `RingRequest`, value: most bytes. Answers with records of {u32 length, datagram}, which a read
-    /// may cut.
+    /// Input: `RingRequest` with the maximum number of bytes. Returns records of {u32 length, datagram}. The
+    /// last record may be incomplete. The next read then returns the rest.
     Read = 0x170048,
-    /// `RingRequest`, value: MiB; 0 frees the ring, and removes its entries.
+    /// Input: `RingRequest` with the size in MiB. Size 0 frees the ring and removes its entries.
     AllocateRing = 0x17004C,
-    /// `RingRequest`. Answers with a u32: the first ring without storage, or `noRing`.
+    /// Input: `RingRequest`. Returns a u32: the first ring without memory, or `noRing`.
     FindFreeRing = 0x170050,
-    /// `RingRequest`, value: bytes. Answers once so many are there, or the ring is half full.
+    /// Input: `RingRequest` with a number of bytes. The response is sent when the ring contains this much or
+    /// is half full.
     Wait = 0x170054,
-    /// `RingRequest`: ends the ring's wait.
+    /// Input: `RingRequest`. Ends the wait for this ring.
     ReleaseWait = 0x170058,
 };
 
 enum Status : std::uint32_t {
     Success = 0,
-    /// The ring or the port isn't the caller's, or the input makes no sense.
+    /// The ring or the port doesn't belong to the caller, or the input is invalid.
     InvalidParameter = 0xC000000D,
     BufferTooSmall = 0xC0000023,
     InsufficientResources = 0xC000009A,
@@ -57,15 +64,15 @@ inline constexpr std::uint32_t noRing = 0xFFFFFFFF;
 inline constexpr std::uint32_t maxMebibytesPerRing = 1024;
 inline constexpr std::uint32_t maxEntriesPerInstance = 64;
 
-// What one user may have, so that some is left for others. Beyond that there is `InsufficientResources`, and
-// connections are closed at once.
+// Limits for each user, so that something is left for the others. Requests that exceed a limit fail with
+// `InsufficientResources`. Connections that exceed it are closed immediately.
 inline constexpr std::uint32_t maxRingsPerUser = 24, maxEntriesPerUser = 48;
 inline constexpr std::uint32_t maxMebibytesPerUser = 1024;
 inline constexpr std::uint32_t maxConnectionsPerUser = 256;
 
 #pragma pack(push, 1)
-/// The instance's name follows, of `nameLength` bytes. Addresses in network order. Source port 0: any. A
-/// destination port of 0 is refused.
+/// Followed by the instance's name, which has `nameLength` bytes. Addresses are in network byte order. Source
+/// port 0 stands for any port. Destination port 0 is rejected.
 struct FilterEntry {
     std::uint32_t sourceAddress;
     std::uint32_t destinationAddress;
@@ -74,7 +81,7 @@ struct FilterEntry {
     std::uint32_t ring;
     std::uint32_t nameLength;
 };
-/// The instance's name follows, of `nameLength` bytes.
+/// Followed by the instance's name, which has `nameLength` bytes.
 struct RingRequest {
     std::uint32_t value;
     std::uint32_t ring;

@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <string_view>
 
-/// The description that belongs to `PackedVideo`.
+/// The text in `description` if `dataKind` is `PackedVideo`.
 inline constexpr char packedVideoDescription[] = "Packed Video";
 
-/// What a camera driver delivers and a compression filter receives, as one block of fixed
-/// layout. Also stored with every camera's settings and inside recordings: little-endian,
-/// packed, texts as zero-terminated UTF-16.
+/// Describes the frames that a camera driver delivers or a compression filter receives. The block is also
+/// stored with each camera's settings and in recordings, so its layout must not change: little-endian,
+/// without padding, strings in zero-terminated UTF-16.
 #pragma pack(push, 1)
 struct StreamingDeviceInfo {
     static constexpr std::uint32_t blockSize = 45056;
@@ -27,7 +27,7 @@ struct StreamingDeviceInfo {
     std::uint32_t colorModel;
     std::uint32_t width;
     std::uint32_t height;
-    /// Bits a pixel for packed video.
+    /// For packed video, the number of bits per pixel.
     std::uint32_t bytesPerPixel;
     std::uint32_t reserved160;
     std::uint32_t bitsPerPixel;
@@ -38,11 +38,12 @@ struct StreamingDeviceInfo {
     std::uint32_t redShift;
     std::uint32_t greenShift;
     std::uint32_t blueShift;
-    /// `validExtension` marks the next three fields as valid.
+    /// The next three fields are valid only if this is `validExtension`.
     std::uint64_t extensionTag;
     std::uint32_t videoFormat;
     std::uint32_t packType;
-    /// Display names of the conversion filters that the driver asks for, separated by ",".
+    /// Names of the conversion filters that the driver's frames need, separated by ",". New cameras use them
+    /// by default.
     char conversionFilters[256];
     std::uint8_t reserved468[3772];
     char16_t entry1Module[260];
@@ -57,23 +58,25 @@ struct StreamingDeviceInfo {
     std::uint32_t compressionPresent;
     char16_t viewerModule[260];
     std::uint8_t reserved22724[17064];
-    /// The host's copy of the driver's configuration; a driver never sees it in here.
+    /// The host's copy of the driver's configuration. The host never passes it to a driver in this field.
     std::uint8_t hostConfigCopy[configSize];
     std::uint32_t hostConfigValid;
     std::uint8_t reserved43888[1168];
 };
 
-/// The record buffers that a driver without `sdRecordFrameEx` cycles through.
+/// Describes the record buffers that a driver without `sdRecordFrameEx` fills in turn.
 struct PingPongInfo {
     std::uint32_t structSize;
     std::uint32_t bufferCount;
-    /// Not 0: the host makes only the table of addresses.
+    /// If this isn't 0, the driver allocates the buffers, and the host only provides the table for their
+    /// addresses.
     std::uint32_t driverAllocates;
     std::uint32_t reserved;
 };
 #pragma pack(pop)
 
-/// A text in a block: up to its zero, or its end where a module wrote none.
+/// Returns a string from a block. It ends at the terminating zero or, if a module didn't write one, at the
+/// end of the field.
 template <typename Char, std::size_t size>
 std::basic_string_view<Char> blockText(const Char (&text)[size]) {
     const std::basic_string_view<Char> whole(text, size);

@@ -2,8 +2,8 @@
 
 namespace Bastra {
 
-/// Position in one of the containers that cross module boundaries: a heap cell that
-/// holds the standard container's iterator. Valid as long as its element is there.
+/// A position in one of the containers of this folder, which modules can pass to each other. Keeps the
+/// standard container's iterator on the heap. Valid as long as its element exists.
 template <typename Position, typename Element>
 class Iterator {
 public:

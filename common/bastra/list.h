@@ -11,7 +11,7 @@ using ListIterator = Iterator<typename std::list<T>::iterator, T>;
 template <typename T>
 using ListConstIterator = Iterator<typename std::list<T>::const_iterator, const T>;
 
-/// A list that crosses module boundaries; copies are deep.
+/// A list that modules can pass to each other. Copies are deep.
 template <typename T>
 class List {
 public:

@@ -12,7 +12,7 @@ using map_iterator = Iterator<typename std::map<K, V>::iterator, std::pair<const
 template <typename K, typename V>
 using map_const_iterator = Iterator<typename std::map<K, V>::const_iterator, const std::pair<const K, V>>;
 
-/// An ordered map that crosses module boundaries; copies are deep.
+/// An ordered map that modules can pass to each other. Copies are deep.
 template <typename K, typename V>
 class Map {
 public:
@@ -35,9 +35,9 @@ public:
         return map_const_iterator<K, V>(std::as_const(m_impl->map).find(key));
     }
 
-    /// Makes a default value where the key is absent.
+    /// Inserts a default value if the key doesn't exist.
     V& operator[](const K& key) { return m_impl->map[key]; }
-    /// Keeps the present value where there is one and answers false.
+    /// If the key already exists, keeps its value and returns false.
     std::pair<map_iterator<K, V>, bool> insert(const value_type& element) {
         const auto [position, inserted] = m_impl->map.insert(element);
         return {map_iterator<K, V>(position), inserted};

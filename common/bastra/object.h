@@ -4,8 +4,8 @@
 
 namespace Bastra {
 
-/// Base of the objects that one module makes and another deletes. All of them live
-/// on the C library's heap, which the program and its modules share.
+/// Base class of objects that one module creates and another deletes. They are allocated with the C library,
+/// because the program and all modules share its heap.
 class Object {
 public:
     Object() = default;

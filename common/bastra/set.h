@@ -13,7 +13,7 @@ using set_const_iterator = Iterator<typename std::set<T, Compare>::const_iterato
 template <typename T, typename Compare = std::less<T>>
 using set_iterator = set_const_iterator<T, Compare>;
 
-/// An ordered set that crosses module boundaries; copies are deep.
+/// An ordered set that modules can pass to each other. Copies are deep.
 template <typename T, typename Compare = std::less<T>>
 class Set {
 public:
@@ -33,7 +33,7 @@ public:
         return set_iterator<T, Compare>(m_impl->set.find(element));
     }
 
-    /// Keeps the present equivalent element where there is one and answers false.
+    /// If there already is an equivalent element, keeps it and returns false.
     std::pair<set_iterator<T, Compare>, bool> insert(const T& element) {
         const auto [position, inserted] = m_impl->set.insert(element);
         return {set_iterator<T, Compare>(position), inserted};

@@ -23,7 +23,7 @@ String& String::operator=(const String& other) {
 }
 
 String& String::operator=(const char* text) {
-    m_impl->text = std::string(text); // by way of a copy: the text may be part of this string
+    m_impl->text = std::string(text); // copy first, because `text` may be part of this string
     return *this;
 }
 

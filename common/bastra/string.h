@@ -6,7 +6,7 @@
 
 namespace Bastra {
 
-/// Position in a `String`; valid while the string is neither changed nor destroyed.
+/// A position in a `String`. Valid until the string is changed or destroyed.
 template <typename Char>
 class BasicStringIterator {
 public:
@@ -36,12 +36,12 @@ private:
 using StringIterator = BasicStringIterator<char>;
 using StringConstIterator = BasicStringIterator<const char>;
 
-/// A text that crosses module boundaries: bytes as they are, UTF-8 by convention.
-/// Copies and comparisons take the other text up to its first NUL.
+/// A string that modules can pass to each other. It can contain any bytes, but usually contains UTF-8.
+/// Copying and comparing use the other string only up to its first NUL.
 class String {
 public:
     String();
-    String(const char* text); // NOLINT: texts become strings wherever one is expected
+    String(const char* text); // NOLINT: implicit, so that string literals can be passed
     String(const char* bytes, unsigned count);
     String(const std::string& text); // NOLINT
     String(StringConstIterator first, StringConstIterator last);
@@ -54,7 +54,8 @@ public:
     unsigned length() const;
     bool empty() const { return length() == 0; }
 
-    /// Negative, 0 or positive; bytes compare unsigned, a beginning is the smaller one.
+    /// Returns a negative value, 0 or a positive value. Compares bytes as unsigned values. A string is less
+    /// than a longer one that begins with it.
     int compare(const String& other) const { return compare(other.c_str()); }
     int compare(const char* text) const;
 

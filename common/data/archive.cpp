@@ -11,7 +11,7 @@ using boost::serialization::make_nvp;
 namespace Common {
 namespace {
 
-/// The insides of a data type; an archive without them is refused.
+/// Reads or writes the private data of a data type. Throws if the archive doesn't contain it.
 template <typename Archive, typename Impl>
 void archiveImpl(Archive& archive, boost::scoped_ptr<Impl>& impl) {
     archive& make_nvp("Impl", impl);
@@ -19,7 +19,7 @@ void archiveImpl(Archive& archive, boost::scoped_ptr<Impl>& impl) {
         throw boost::archive::archive_exception(boost::archive::archive_exception::input_stream_error);
 }
 
-/// Saving leaves the object alone: other threads may be reading it.
+/// Reads or writes a value. Writing doesn't modify `field`, because other threads may be reading it.
 template <typename Archive, typename Field, typename Value>
 void archiveValue(Archive& archive, const char* name, Field& field, Value value) {
     archive& make_nvp(name, value);

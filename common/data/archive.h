@@ -33,20 +33,22 @@ BOOST_CLASS_VERSION(Common::Conversion::Step, 1)
 
 namespace Common {
 
-/// Writes what programs with any Boost since 1.74 read: only the text's beginning names a version, and a
-/// Boost refuses later ones than its own.
+/// Writes archives that programs with any version of Boost since 1.74 can read. Newer versions write the same
+/// text, except for the version number at the beginning. But older ones reject numbers above their own, so
+/// this class writes one that all of them accept.
 class TextArchive : public boost::archive::text_oarchive {
 public:
     explicit TextArchive(std::ostream& stream)
         : text_oarchive(stream << "22 serialization::archive 18 ", boost::archive::no_header) {}
 };
 
-/// Takes the data types' archive forms along from the static library, for whoever includes this.
+/// Makes the linker take the serialization of data types from the static library into every program that
+/// includes this header.
 bool exportDataTypes();
 inline const bool dataTypesExported = exportDataTypes();
 
-/// Archives write infinities and NaN but can't read them back, so one would lose the whole
-/// record: they are stored as 0.
+/// Returns `value`, or 0 for infinity and NaN. Archives can write these values but not read them back, so a
+/// single one would make the whole record unreadable.
 double readableNumber(double value);
 
 template <typename Archive>
@@ -57,17 +59,18 @@ void Color::serialize(Archive& archive, unsigned) {
 
 namespace Conversion {
 
-/// `Setting::Value` with the standard library's string.
+/// Like `Setting::Value`, but with `std::string`.
 using StoredValue = boost::variant<int, std::int64_t, double, std::string, bool, Color>;
 using StoredSettings = std::map<std::string, StoredValue>;
-/// Its address names the settings that an archive keeps.
+/// The address of this variable identifies the settings that an archive keeps.
 inline char keptSettings;
 
 template <typename Archive>
 void Step::save(Archive& archive, unsigned) const {
     using boost::serialization::make_nvp;
     const std::string storedName = name.c_str();
-    // An archive takes two variants at one address for the same one: each stays until it is closed.
+    // Archives identify variants by their addresses. So keep all settings until the archive is closed: if two
+    // of them had the same address, the archive would treat them as the same object.
     auto& storedSettings =
         archive.template get_helper<std::list<StoredSettings>>(&keptSettings).emplace_back();
     for (const auto& [setting, value] : settings)
@@ -113,8 +116,8 @@ void Step::serialize(Archive& archive, unsigned version) {
 
 namespace boost::serialization {
 
-// A list of ours has the form of a standard list. Its elements are read one by one: a
-// wrong count then ends with the archive, not with the memory.
+// Our lists are stored in the same form as standard lists. Elements are read one by one, so that a damaged
+// count leads to an error at the end of the archive instead of using up all memory.
 
 template <typename Archive, typename T>
 void save(Archive& archive, const Bastra::List<T>& list, unsigned) {
@@ -138,7 +141,7 @@ void load(Archive& archive, Bastra::List<T>& list, unsigned) {
         try {
             archive >> make_nvp("item", *item);
         } catch (...) {
-            // Half an item is none: whoever goes on uses those before it.
+            // Remove the incomplete element, because the caller may use the ones before it.
             list.erase(item);
             throw;
         }

@@ -12,12 +12,12 @@ namespace Common {
 
 class Buffer;
 using BufferHandle = boost::shared_ptr<Buffer>;
-/// Gives a new buffer of at least so many bytes; `Buffer::create` is the default one.
+/// Returns a new buffer with at least the given size. `Buffer::create` is the default allocator.
 using BufferAllocator = boost::function<BufferHandle(std::uint64_t)>;
 
-/// The bytes of a frame. Storage comes with the first access, 64-byte aligned and not
-/// cleared, and never moves; the size can shrink and grow back, never beyond the first one.
-/// No lock: whoever makes a buffer touches and fills it before handing it on.
+/// The bytes of a frame. Memory is allocated on the first access, aligned to 64 bytes and not initialized. It
+/// never moves. The size can be reduced and increased again, but never beyond the original size. Not
+/// thread-safe: the thread that creates a buffer must access and fill it before other threads can use it.
 class Buffer : public Bastra::Object {
 public:
     struct Description {
@@ -26,17 +26,17 @@ public:
     };
 
     explicit Buffer(std::uint64_t size);
-    /// Over the caller's bytes, which it neither copies nor frees: they outlive it.
+    /// Uses the caller's memory, which is neither copied nor freed. It must outlive the buffer.
     Buffer(void* data, std::uint64_t size);
     Buffer(const Buffer&) = delete;
     Buffer& operator=(const Buffer&) = delete;
     ~Buffer() override;
 
     static BufferHandle create(std::uint64_t size);
-    /// With a copy of the source's first bytes, unless it is null.
+    /// Copies the first `size` bytes of `source` to the new buffer, unless `source` is null.
     static BufferHandle create(const void* source, std::uint64_t size);
 
-    /// The visible bytes: behind the offset.
+    /// Returns the number of bytes after the offset.
     virtual std::uint64_t getSize() const;
     virtual std::uint64_t reserved();
     virtual Description describe() const;
@@ -48,26 +48,29 @@ public:
     std::uint64_t getOffset() const { return m_offset; }
     void setOffset(std::uint64_t offset);
 
-    /// The visible bytes in a new buffer.
+    /// Returns a new buffer with a copy of the bytes after the offset.
     BufferHandle copy(BufferAllocator allocator) const;
-    /// Clears the visible bytes from `position` on; negative when there are none.
+    /// Clears the bytes after the offset, beginning with `position`. Returns a negative value if there are
+    /// none.
     std::int32_t zeroFrom(std::uint64_t position);
 
 protected:
-    /// Storage of so many bytes, or null. A subclass that overrides it releases its own.
+    /// Allocates `size` bytes, or returns null. Subclasses that override this function have to free their
+    /// memory themselves.
     virtual std::uint8_t* allocateData(std::uint64_t size);
 
 private:
     std::uint8_t* m_ownStorage = nullptr;
     std::uint64_t m_ownSize = 0;
-    /// Null until the first access; the caller's bytes, a subclass's storage or our own.
+    /// Null until the first access. Then the caller's memory, a subclass's memory or `m_ownStorage`.
     mutable std::uint8_t* m_data = nullptr;
     const std::uint64_t m_originalSize;
     std::uint64_t m_size;
     std::uint64_t m_offset = 0;
 };
 
-/// `Buffer::create`, for whoever needs a `BufferAllocator` (its overloads name no one function).
+/// `Buffer::create` as a `BufferAllocator`. The function itself is overloaded, so its name alone is
+/// ambiguous.
 inline BufferHandle defaultAllocator(std::uint64_t size) {
     return Buffer::create(size);
 }

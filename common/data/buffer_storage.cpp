@@ -47,29 +47,31 @@ void freeUnused() noexcept {}
 
 using Clock = std::chrono::steady_clock;
 
-/// Below this the C library is as fast.
+/// Smaller sizes aren't reused, because the C library is just as fast.
 constexpr std::uint64_t minCachedSize = 64 << 10;
 constexpr std::chrono::seconds maxUnusedTime(5);
 
-/// Storage without a buffer; lies at its start.
+/// Describes memory that no buffer uses. Stored at the beginning of this memory.
 struct Unused {
     Unused* next;
     std::uint64_t size;
     Clock::time_point since;
 };
 
-/// One for the process: modules hand frames to each other. It has no destructor, because
-/// modules release buffers until the very end.
+/// There is one store for the whole process, because modules pass frames to each other. It has no destructor,
+/// because modules release buffers until the very end.
 struct Store {
+    /// Protects the other fields, except `freeingMutex`.
     std::mutex mutex;
-    /// By size class, the last released first. All below is guarded by the mutex.
+    /// A list for each size class. The memory that was released last comes first.
     std::array<Unused*, (32 - std::bit_width(minCachedSize) + 1) * 8> unused{};
     std::uint64_t bytes = 0;
-    /// More than may wait: nobody gets it again.
+    /// Memory that was released when the limit was already reached. It is never reused, only freed.
     Unused* excess = nullptr;
-    /// A thread frees what waits too long; it runs while there is anything.
+    /// True while a thread is running that frees memory after `maxUnusedTime`. It runs as long as there is
+    /// unused memory.
     bool watched = false;
-    /// Taken before the other one.
+    /// Locked while memory is being freed. Always lock it before `mutex`.
     std::mutex freeingMutex;
 };
 static_assert(std::is_trivially_destructible_v<Store>);
@@ -77,7 +79,7 @@ inline constinit __attribute__((visibility("default"))) Store bufferStore;
 
 namespace {
 
-/// To one of eight sizes between powers of two, so that at most an eighth is left over.
+/// Rounds up to one of eight sizes between two powers of two, so that at most an eighth is wasted.
 std::uint64_t classSize(std::uint64_t size) {
     return roundUp(size, std::bit_floor(size) / 8);
 }
@@ -88,13 +90,14 @@ Unused*& unusedOf(std::uint64_t classSize) {
     return bufferStore.unused[(power - std::bit_width(minCachedSize) + 1) * 8 + eighth];
 }
 
-/// A sixteenth of the machine's memory.
+/// Returns how much unused memory may be kept: a sixteenth of the computer's memory.
 std::uint64_t limit() {
     static const std::uint64_t bytes = std::uint64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 16;
     return bytes;
 }
 
-/// Takes what has waited since then or longer out of the store, and the excess.
+/// Removes all memory from the store that has been unused since `latest` or longer, and the memory above the
+/// limit.
 Unused* take(Clock::time_point latest) {
     Unused* taken = std::exchange(bufferStore.excess, nullptr);
     for (Unused*& first : bufferStore.unused) {
@@ -110,8 +113,9 @@ Unused* take(Clock::time_point latest) {
     return taken;
 }
 
-/// Gives the system their pages, which the C library would keep. `malloc_trim` would hold up whoever
-/// allocates something meanwhile, as cameras' threads do.
+/// Frees memory and returns its pages to the system. `free` alone would leave them in the C library.
+/// `malloc_trim` would return them, too, but block all threads that allocate memory in the meantime, such as
+/// the cameras' threads.
 void freeAll(Unused* storage) {
     static const std::uint64_t page = sysconf(_SC_PAGESIZE);
     while (storage) {
@@ -136,7 +140,8 @@ void freeExpiredPeriodically() {
     }
 }
 
-/// False when no thread could be started.
+/// Starts the thread that frees unused memory, unless it is already running. Returns false if it can't be
+/// started.
 bool watch() {
     try {
         if (!bufferStore.watched)

@@ -6,7 +6,7 @@
 
 namespace Common {
 
-/// Bytes that are put together or cut apart: packets of a stream.
+/// Bytes that are assembled or split, such as the packets of a stream.
 class ByteArray {
 public:
     ByteArray() = default;
@@ -24,14 +24,16 @@ public:
     void append(std::uint8_t byte) { m_bytes.push_back(byte); }
     void append(const void* bytes, std::size_t size);
     void append(const ByteArray& other) { append(other.data(), other.size()); }
-    /// Keeps the storage for what comes next.
+    /// Keeps the allocated memory for later use.
     void clear() { m_bytes.clear(); }
     /// New bytes are 0.
     void resize(std::size_t size) { m_bytes.resize(size); }
 
-    /// Cuts at `offset` when there are fewer bytes behind it; none when it lies outside.
+    /// Removes `count` bytes at `offset`, or as many as there are. Does nothing if `offset` is beyond the
+    /// end.
     void remove(std::size_t offset, std::size_t count);
-    /// Puts `length` other bytes in the place of `count`; nothing happens without any.
+    /// Replaces `count` bytes with the first `length` of the new ones. Does nothing if there are no new
+    /// bytes.
     void replace(std::size_t offset, std::size_t count, const void* bytes, std::size_t length);
     void replace(std::size_t offset, std::size_t count, const ByteArray& other, std::size_t length);
 

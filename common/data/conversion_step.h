@@ -24,7 +24,7 @@ struct Step {
     void serialize(Archive& archive, unsigned version);
 };
 
-/// The steps that a camera, a recording or an export runs over each frame, in order.
+/// The conversion steps of a camera, a recording or an export, in the order in which they process each frame.
 using Sequence = Bastra::List<Step>;
 
 } // namespace Common::Conversion

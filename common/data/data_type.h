@@ -18,11 +18,11 @@ class access;
 namespace Common {
 
 class DataType;
-/// May be empty; functions that take one refuse an empty handle with an exception.
+/// Can be null. Functions that need a data type throw an exception in this case.
 using DataTypeHandle = boost::shared_ptr<DataType>;
 
-/// Describes the data that a camera, a filter or a recording delivers. Shared by all
-/// frames of a stream: whoever wants another description changes a clone.
+/// Describes the data that a camera, a filter or a recording delivers. All frames of a stream share the same
+/// object. To change the description, use a clone.
 class DataType : public Bastra::Object {
 public:
     enum class Type : std::int32_t { Video = 0, Gps = 1 };
@@ -50,10 +50,11 @@ public:
 
     ~DataType() override;
 
-    /// As the user reads it: "Monochrome 8-bit 640x480 30.00 fps".
+    /// Returns the text shown to the user, such as "Monochrome 8-bit 640x480 30.00 fps".
     virtual Bastra::String toString() const = 0;
-    /// Bytes of one image, by its rows' stride alone or at least by its pixels.
-    /// Raises when they don't fit in 32 bits.
+    /// Returns the size of an image in bytes. If `strideBased` is true, this is the stride times the number
+    /// of rows. Otherwise, it is at least the size of the pixels, even if the stride is too small for them.
+    /// Throws if the size doesn't fit in 32 bits.
     virtual std::uint32_t getSize(bool strideBased) const = 0;
     virtual const AttributeValue& getAttribute(Attribute attribute) const = 0;
     virtual AttributeValue& getMutableAttribute(Attribute attribute) = 0;
@@ -61,7 +62,7 @@ public:
     virtual bool equals(DataTypeHandle other) const = 0;
 
     Type getType() const;
-    /// Raises when the type is another one.
+    /// Throws if the type isn't `expected`.
     void checkType(Type expected) const;
     static Bastra::String typeName(Type type);
 

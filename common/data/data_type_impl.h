@@ -4,7 +4,7 @@
 
 #include <array>
 
-/// The insides of the data types, for their own sources and their archive forms only.
+/// The private data of data types. Only for their own source files and for their serialization.
 namespace Common {
 
 struct DataType::Impl {
@@ -15,10 +15,10 @@ struct DataType::Impl {
 };
 
 struct VideoDataType::Impl {
-    /// In the order of `Attribute`, each always of the type given here.
+    /// One value for each `Attribute`, in the same order. Their types never change.
     std::array<AttributeValue, attributeCount> attributes;
 
-    /// What an archive is loaded into.
+    /// Creates the object into which an archive is loaded.
     Impl() : Impl(8, 1, 1, 1, VideoFormat::Monochrome) {}
     Impl(std::uint32_t bitDepth, std::uint32_t width, std::uint32_t stride, std::uint32_t height,
          VideoFormat format)

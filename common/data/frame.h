@@ -13,7 +13,7 @@ namespace Common {
 class Frame;
 using FrameHandle = boost::shared_ptr<Frame>;
 
-/// Carried along with frames, never read here.
+/// Passed on with the frames, but not used by the program.
 struct FrameClusterInfo {
     bool flag1 = false;
     std::int32_t value1 = 0, value2 = 0;
@@ -48,22 +48,23 @@ public:
     void setFrameNumber(const std::uint64_t& frameNumber) { m_frameNumber = frameNumber; }
     Conversion::Sequence& getConversionSteps() { return m_conversionSteps; }
     const Conversion::Sequence& getConversionSteps() const { return m_conversionSteps; }
-    /// Keeps a copy; an empty handle changes nothing.
+    /// Stores a copy of `clusterInfo`. Does nothing if it is null.
     void setClusterInfo(FrameClusterInfoHandle clusterInfo);
 
     /// A deep copy.
     FrameHandle clone(BufferAllocator allocator) const;
-    /// For the result of a conversion: a new, unset buffer for this description, with
-    /// this frame's time, number and steps.
+    /// Creates a frame for the result of a conversion. It has a new, uninitialized buffer of the right size
+    /// for `dataType`, and this frame's time, number and conversion steps.
     FrameHandle createWithDataType(DataTypeHandle dataType, std::uint32_t extraBytes,
                                    BufferAllocator allocator) const;
-    /// Takes the other frame's time, number and steps; an empty handle changes nothing.
+    /// Copies the time, number and conversion steps of `other`. Does nothing if it is null.
     void copyMetadataFrom(FrameHandle other, BufferAllocator allocator);
 
-    /// Raises when the data is of another kind or the buffer smaller than the image.
+    /// Throws if the frame contains other data than `expected`, or if its buffer is smaller than the image.
     void validate(DataType::Type expected) const;
 
-    // One pixel of 8 to 32 bits, checked; for a few pixels, not for whole images.
+    // Access to a single pixel of 8 to 32 bits. These functions check everything, so they are too slow for
+    // whole images.
     std::uint32_t getPixel(std::uint32_t x, std::uint32_t y) const;
     void setPixel(std::uint32_t x, std::uint32_t y, std::uint32_t value);
 

@@ -3,7 +3,8 @@
 namespace Common::Setting {
 namespace {
 
-/// Ascending by key, those without one first, equal keys in the order added.
+/// Sorted by display key. Elements without a key come first. Elements with the same key stay in the order in
+/// which they were added.
 template <typename Element>
 using Ordered = std::multimap<DisplayKey, Element>;
 

@@ -15,14 +15,14 @@
 #include <memory>
 #include <utility>
 
-/// Descriptions of the settings that conversion filters declare. The editors are made from them.
+/// Descriptions of the settings that conversion filters declare. The program uses them to create the editors.
 namespace Common::Setting {
 
-/// Ascending, absent keys first.
+/// Settings are shown in ascending order of this key. Settings without a key come first.
 using DisplayKey = boost::optional<unsigned>;
 
 struct Caption {
-    /// As a description: shown with the setting, not as its tool tip.
+    /// `option` of descriptions that are shown as a label instead of a tooltip.
     static constexpr int showAsLabel = 1;
 
     Bastra::String text;
@@ -31,7 +31,7 @@ struct Caption {
     Caption(const Bastra::String& text, int option) : text(text), option(option) {}
 };
 
-/// What all kinds of description begin with.
+/// The fields that all types of settings have.
 template <typename Default>
 struct CommonMetaData {
     Name name;
@@ -76,7 +76,7 @@ struct MetaData : CommonMetaData<std::int64_t> {
 } // namespace LargeIntegerType
 
 namespace FloatingPointType {
-/// At this fraction of the editor's range (0 to 1) it shows this value.
+/// The editor shows `value` at the position `fraction` of its range, which goes from 0 to 1.
 struct Midpoint {
     double fraction;
     double value;
@@ -118,7 +118,7 @@ struct MetaData : CommonMetaData<bool> {
 } // namespace BooleanType
 
 namespace SelectionType {
-/// One choice.
+/// A choice of a setting.
 class PossibleValue {
 public:
     Bastra::String value;
@@ -134,7 +134,7 @@ public:
     };
     using Set = Bastra::Set<PossibleValue, LessThanByValue>;
 
-    /// The choices' texts as the user sees them: by display key, equal keys by text.
+    /// The choices in the order in which the user sees them: by display key, then by text.
     class DisplayOrder : public Bastra::Object {
     public:
         explicit DisplayOrder(const Set& choices);
@@ -151,7 +151,8 @@ public:
 
 struct MetaData : CommonMetaData<Bastra::String> {
     PossibleValue::Set possibleValues;
-    /// By selection name, then by choice: the settings that this choice hides, in the order declared.
+    /// For each selection and each of its choices, the settings hidden by this choice, in the order of their
+    /// declaration.
     std::map<Name, std::map<Bastra::String, std::list<Name>>> dependencies;
 
     MetaData(const Name& name, const PossibleValue& defaultChoice, DisplayKey displayKey,
@@ -192,13 +193,13 @@ using Argument = Value;
 using Signal = boost::signals2::signal<void(const Argument&)>;
 
 struct MetaData : CommonMetaData<int> {
-    /// Raised by the editors when the user triggers the command; empty until a filter connects.
+    /// Emitted by the editor when the user triggers the command. Null until a filter connects a function.
     boost::shared_ptr<Signal> command;
     using CommonMetaData::CommonMetaData;
 };
 } // namespace CommandType
 
-/// A description of one of the ten kinds; the order is the kind's number.
+/// The description of a setting of any type. The index of the alternative is the number of the type.
 using MetaData =
     boost::variant<IntegerType::MetaData, LargeIntegerType::MetaData, FloatingPointType::MetaData,
                    StringType::MetaData, BooleanType::MetaData, SelectionType::MetaData, FontType::MetaData,
@@ -211,7 +212,7 @@ Value defaultValue(const MetaData& description);
 boost::optional<Caption> description(const MetaData& description);
 DisplayKey displayKey(const MetaData& description);
 
-/// The descriptions as the user sees them: by display key, equal keys by name.
+/// The descriptions in the order in which the user sees them: by display key, then by name.
 class DisplayOrder : public Bastra::Object {
 public:
     using Element = std::pair<Name, MetaDataHandle>;

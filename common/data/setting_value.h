@@ -12,8 +12,8 @@ namespace Common::Setting {
 
 using Name = Bastra::String;
 
-/// The order of the alternatives is stored. A text must be wrapped in `Bastra::String`:
-/// a bare literal becomes a bool.
+/// The order of the types is stored, so it must not change. Strings must be wrapped in `Bastra::String`,
+/// because a string literal would become a bool.
 using Value = boost::variant<int, std::int64_t, double, Bastra::String, bool, Color>;
 
 /// A filter's setting values by setting name.

@@ -197,7 +197,7 @@ std::uint32_t getBytesPerPixel(DataTypeHandle type) {
 
 std::uint32_t getPaddingBytes(DataTypeHandle type) {
     checked(type);
-    // By the bit depth alone, whatever the format's own pixel size.
+    // Uses only the bit depth, even if the format has a fixed pixel size.
     const std::uint64_t pixel =
         bytesPerSample(getBitDepth(type)) * (isYuv422Format(getVideoFormat(type)) ? 2 : 1);
     const std::uint64_t pixels = getWidth(type) * pixel;

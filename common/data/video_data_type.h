@@ -32,7 +32,7 @@ private:
     boost::scoped_ptr<Impl> m_impl;
 };
 
-// Attributes by name. An empty handle raises.
+// Functions to read and change the attributes. They throw if the handle is null.
 VideoFormat getVideoFormat(const DataType& type);
 VideoFormat getVideoFormat(DataTypeHandle type);
 void setVideoFormat(DataType& type, VideoFormat format);
@@ -59,7 +59,7 @@ bool getInterlaced(DataTypeHandle type);
 std::uint64_t getReductionBitMask(DataTypeHandle type);
 
 std::uint32_t getBytesPerPixel(DataTypeHandle type);
-/// Bytes behind the pixels of a row; raises when the stride is less than the pixels take.
+/// Returns the number of bytes after the pixels of each row. Throws if the stride is smaller than the pixels.
 std::uint32_t getPaddingBytes(DataTypeHandle type);
 
 } // namespace Common

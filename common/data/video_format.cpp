@@ -12,7 +12,7 @@ enum class Family { Gray, Bayer, Yuv422, Yuv420, Rgb };
 
 struct Facts {
     Family family;
-    /// Of one pixel in memory; 0: the type's bit depth holds.
+    /// Size of a pixel in memory. 0 if it depends on the bit depth of the data type.
     unsigned pixelBits;
     /// The display name first.
     std::array<const char*, 3> names;

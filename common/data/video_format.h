@@ -7,7 +7,7 @@
 
 namespace Common {
 
-/// The numbers are stored in recordings and settings. The colour named first lies lowest.
+/// The numbers are stored in recordings and settings. The first color in the name has the lowest address.
 enum class VideoFormat : std::uint32_t {
     Monochrome = 0,
     BayerGrbg = 1,
@@ -26,8 +26,8 @@ enum class VideoFormat : std::uint32_t {
     CbYCr422Bt709 = 14,
     Yuv422 = 15,
     Uyv422 = 16,
-    /// A plane of Y, then one of interleaved Cb, Cr pairs. Mind that the displayed names of this
-    /// and the next one are the other way round.
+    /// A plane of Y, followed by a plane of alternating Cb and Cr. The displayed names of this format and the
+    /// next one are swapped.
     Yuv420SemiPlanar = 17,
     /// A plane of Y, one of U, one of V.
     Yuv420Planar = 18,
@@ -40,19 +40,20 @@ inline constexpr std::uint32_t videoFormatCount = 23;
 
 bool isBayerFormat(VideoFormat format);
 bool isYuv422Format(VideoFormat format);
-/// Whether a frame of this format and depth (0: any) holds plain colour pixels.
+/// Returns true for RGB formats with this bit depth. A depth of 0 matches all of them.
 bool isRgbFormat(VideoFormat format, unsigned bitDepth);
-/// The formats whose text form has no bit depth.
+/// Returns true for the formats that are displayed without a bit depth.
 bool isRgbFamily(VideoFormat format);
-/// Bits a pixel where the format fixes them for image sizes, else 0: the type's BitDepth holds.
+/// Returns the number of bits per pixel that determines the size of an image, or 0 if it depends on the bit
+/// depth of the data type.
 unsigned fixedBitsPerPixel(VideoFormat format);
-/// Whole bytes that a sample of this depth takes.
+/// Returns the number of bytes that a sample with this bit depth needs.
 constexpr std::uint32_t bytesPerSample(std::uint32_t bitDepth) {
     return bitDepth / 8 + (bitDepth % 8 != 0);
 }
 std::uint32_t bytesPerPixel(VideoFormat format, std::uint32_t bitDepth);
 
-/// The display name first, then the other names under which the format is parsed.
+/// Returns the displayed name, followed by the other names that `videoFormatFromString` accepts.
 Bastra::List<Bastra::String> videoFormatNames(VideoFormat format);
 Bastra::String videoFormatToString(VideoFormat format);
 Bastra::List<Bastra::String> videoFormatNameList();

@@ -14,7 +14,7 @@ namespace Common {
 struct AvRelease {
     void operator()(AVBufferRef* buffer) const { av_buffer_unref(&buffer); }
     void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
-    /// Of a file that is read.
+    /// Only for files opened for reading.
     void operator()(AVFormatContext* file) const { avformat_close_input(&file); }
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
     void operator()(AVPacket* packet) const { av_packet_free(&packet); }
@@ -25,7 +25,7 @@ struct AvRelease {
 template <typename T>
 using AvPointer = std::unique_ptr<T, AvRelease>;
 
-/// Owns a file that is written, and closes it.
+/// Owns a file opened for writing, and closes it.
 struct AvCloseOutput {
     void operator()(AVFormatContext* file) const {
         avio_closep(&file->pb);
@@ -34,7 +34,7 @@ struct AvCloseOutput {
 };
 using AvOutput = std::unique_ptr<AVFormatContext, AvCloseOutput>;
 
-/// The libraries answer null when there is no memory.
+/// Throws if the libraries have returned null because there isn't enough memory.
 template <typename T>
 T* checkAllocated(T* object) {
     return object ? object : throw std::bad_alloc();

@@ -7,27 +7,29 @@
 
 namespace Common {
 
-/// Decodes H.264 as it comes: an access unit in, its picture out at once, unless the stream
-/// sends its pictures in another order than they are shown in.
+/// Decodes H.264 in real time: each access unit immediately returns its picture, unless the stream doesn't
+/// send the pictures in the order in which they are shown.
 class H264Decoder {
 public:
-    /// 0 threads: as many as there are processors. `codec` is the name of FFmpeg's decoder.
+    /// `threads` is 0 to use as many threads as there are processors. `codec` is FFmpeg's name for the
+    /// decoder.
     explicit H264Decoder(int threads, const char* codec = "h264");
 
-    /// The picture that is due, or null; it holds until the next call. Parameter sets lie in
-    /// front of a key frame, and may change there. `time` comes back as the `pts` of the
-    /// picture that the unit is of.
+    /// Decodes an access unit. Returns the next picture to be shown, or null if it isn't available yet. The
+    /// picture is valid until the next call. The unit of a key frame begins with its parameter sets, which
+    /// may be different from the previous ones. `time` is returned as the `pts` of the picture in this unit.
     const AVFrame* decode(const std::uint8_t* unit, std::size_t length, std::int64_t time = AV_NOPTS_VALUE);
 
-    /// Its size and pixels are those of the stream, while no picture is due, too.
+    /// The decoder's size and pixel format are those of the stream, even if no picture is available yet.
     const AVCodecContext& codec() const { return *m_codec; }
-    /// How many further units a picture waits for: 0 unless the stream has another order.
+    /// Returns how many more units are needed before a picture is available. This is 0 unless the stream
+    /// sends the pictures in another order than they are shown in.
     int delay() const { return m_codec->has_b_frames; }
-    /// Without further units: the next of the pictures that waited, or null. Afterwards only `reset` leads
-    /// on.
+    /// Returns the next picture that is still in the decoder, or null, without needing more units. After
+    /// this, call `reset` before decoding again.
     const AVFrame* finish();
 
-    /// Forgets all pictures: the next one is a key frame's.
+    /// Discards all pictures. The next unit must be a key frame.
     void reset();
 
 private:

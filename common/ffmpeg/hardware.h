@@ -8,10 +8,12 @@ extern "C" {
 
 namespace Common {
 
-/// The hardware for FFmpeg's codecs, or null without it. Names are those of FFmpeg.
+/// Opens hardware for encoding or decoding. Returns null if there is none. `name` is FFmpeg's name for the
+/// device.
 AvPointer<AVBufferRef> openHardware(AVHWDeviceType type, const char* name = nullptr);
 
-/// Tries the encoder with a small picture: a driver may be there without being able to encode.
+/// Returns true if the encoder can be opened for a small picture. Some drivers are installed but can't
+/// encode.
 bool encoderOpens(const char* name, AVBufferRef* hardware = nullptr);
 
 } // namespace Common

@@ -27,7 +27,7 @@ void writeMessage(void* source, int level, const char* format, va_list values) {
 } // namespace
 
 void logMessagesOfFfmpeg() {
-    // Once: a program that links us may want them itself.
+    // Only once, because a program that uses our library may install its own callback later.
     [[maybe_unused]] static const bool isTaken = (av_log_set_callback(writeMessage), true);
 }
 

@@ -2,8 +2,8 @@
 
 namespace Common {
 
-/// Has the video libraries tell the log what they notice, as details but for what ends their
-/// work, in place of the standard error output. Goes for the whole process.
+/// Writes the messages of FFmpeg's libraries to our log instead of the standard error output, for the whole
+/// process. Fatal messages are logged as errors. All others are logged only if debug logging is enabled.
 void logMessagesOfFfmpeg();
 
 } // namespace Common

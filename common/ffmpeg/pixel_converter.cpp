@@ -12,10 +12,11 @@ namespace Common {
 
 namespace {
 
-/// The scaler writes so many pixels of a row at a time, beyond its end too.
+/// The scaler always writes this many pixels of a row at a time, even beyond the end of the row.
 constexpr int writtenAtOnce = 16;
 
-/// Some formats are others with the full range of values, which the frame tells as well.
+/// Returns the usual name for formats that differ only in using the full range of values. The frame also
+/// contains this information.
 AVPixelFormat plainFormat(int format) {
     switch (format) {
     case AV_PIX_FMT_YUVJ411P:
@@ -33,7 +34,8 @@ AVPixelFormat plainFormat(int format) {
     }
 }
 
-/// Of the first `width` columns what both have: FFmpeg counts an odd row of 4:2:2 with one pixel more.
+/// Copies the first `width` columns, as far as both pictures have them. For rows of 4:2:2 with an odd width,
+/// FFmpeg assumes an additional pixel.
 void copyPlanes(const AVFrame& from, int width, std::uint8_t* const* planes, const int* strides) {
     const auto format = AVPixelFormat(from.format);
     const int chromaShift = av_pix_fmt_desc_get(format)->log2_chroma_h;

@@ -7,13 +7,13 @@
 
 namespace Common {
 
-/// Writes pictures in other pixels, by each picture's own colour space and range.
+/// Converts pictures to another pixel format, taking the color space and range of each picture into account.
 class PixelConverter {
 public:
     explicit PixelConverter(AVPixelFormat to) : m_to(to) {}
 
-    /// Into planes of the picture's size; a negative stride turns it upside down. False when there is
-    /// no way between the two formats.
+    /// Writes the picture to `planes`, which must have space for it. Negative strides turn it upside down.
+    /// Returns false if there is no conversion between the two formats.
     bool convert(const AVFrame& from, std::uint8_t* const* planes, const int* strides);
 
 private:
@@ -21,9 +21,9 @@ private:
 
     const AVPixelFormat m_to;
     AvPointer<SwsContext> m_scaler;
-    /// Rows with room behind them, for widths that the scaler would write beyond.
+    /// A picture with extra space at the end of each row, for widths where the scaler writes beyond the row.
     AvPointer<AVFrame> m_padded;
-    /// Width, height, pixel format, colour space and range that the scaler was made for.
+    /// Width, height, pixel format, color space and range that the scaler was made for.
     std::tuple<int, int, AVPixelFormat, int, bool> m_source;
 };
 

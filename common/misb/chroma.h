@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-/// Weaves two planes into one. The strides are in bytes.
+/// Combines two planes of chroma into one with alternating samples. The strides are in bytes.
 inline void interleaveChroma(const std::uint8_t* cb, std::ptrdiff_t cbStride, const std::uint8_t* cr,
                              std::ptrdiff_t crStride, std::uint8_t* both, std::ptrdiff_t stride, int columns,
                              int rows) {

@@ -104,8 +104,8 @@ bool CompEngine::init(const EncoderSettings& settings, int width, int height) {
     return true;
 }
 
-/// The caller's planes have no padding. Of the last column and row of an odd size they have
-/// luma alone.
+/// Copies the caller's planes, which have no padding. If the size is odd, their last column and row contain
+/// only luma.
 void CompEngine::copyPicture(const std::uint8_t* luma, const std::uint8_t* chroma,
                              const std::uint8_t* secondChroma) {
     AVFrame& picture = *m_picture;
@@ -176,7 +176,8 @@ std::uint16_t CompEngine::frameType() {
     return m_encoded && m_encoded->flags & AV_PKT_FLAG_KEY ? i | reference | idr : p | reference;
 }
 
-/// An encoder that writes them into its stream tells them nobody else: a second one does.
+/// Encoders that write the parameter sets into their stream don't provide them separately. So this function
+/// opens a second encoder to get them.
 void CompEngine::readParameterSets() {
     if (!m_encoder || !m_sps.empty())
         return;

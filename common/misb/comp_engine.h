@@ -3,7 +3,7 @@
 #include "common/misb/engine_log.h"
 #include "common/misb/media_session.h"
 
-/// Encodes to H.264, on whatever its session found.
+/// Encodes pictures to H.264, using the hardware or software that its session has found.
 class CompEngine : public iCompEngine {
 public:
     CompEngine(int implementation, int id, bool logging);
@@ -36,9 +36,9 @@ private:
     std::string m_error;
     MediaSession m_session;
 
-    // All that follows is there from `init` until `close`.
+    // The following members are valid from `init` until `close`.
     EncoderSettings m_settings{};
-    int m_width = 0, m_height = 0; ///< of the caller's pictures
+    int m_width = 0, m_height = 0; ///< size of the caller's pictures
     Common::AvPointer<AVCodecContext> m_encoder;
     Common::AvPointer<AVFrame> m_picture;
     Common::AvPointer<AVPacket> m_encoded;

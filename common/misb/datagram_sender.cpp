@@ -34,7 +34,7 @@ void DatagramSender::send(const Common::ByteArray& datagram) {
     m_socket.send_to(bytes, m_destination, 0, error);
     if (!error)
         return;
-    // A network adapter that was away is another one to the system.
+    // A network adapter that was disconnected comes back as another one, so select it again.
     m_socket.set_option(ip::multicast::outbound_interface(m_interface), error);
     m_socket.send_to(bytes, m_destination);
 }

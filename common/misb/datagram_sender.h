@@ -5,11 +5,12 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/udp.hpp>
 
-/// Sends datagrams to one destination, a single receiver or a multicast group. What the
-/// network refuses is thrown as a `boost::system::system_error`.
+/// Sends datagrams to one destination: a single receiver or a multicast group. Throws a
+/// `boost::system::system_error` if the network reports an error.
 class DatagramSender {
 public:
-    /// `localAddress` names the interface for a group, which only IPv4 addresses can.
+    /// For a multicast group, `localAddress` selects the network interface. This only works with IPv4
+    /// addresses.
     void open(const char* localAddress, const char* destinationAddress, int port);
     void close() { m_socket.close(); }
     bool isOpen() const { return m_socket.is_open(); }
@@ -21,5 +22,5 @@ private:
     boost::asio::io_context m_context;
     boost::asio::ip::udp::socket m_socket{m_context};
     boost::asio::ip::udp::endpoint m_destination;
-    boost::asio::ip::address_v4 m_interface; ///< for a group
+    boost::asio::ip::address_v4 m_interface; ///< for a multicast group
 };

@@ -81,10 +81,10 @@ bool DecompEngine::decode(const std::uint8_t* data, int length, const std::uint8
     return true;
 }
 
-/// Luma, then interleaved chroma, both in rows of the coded width.
+/// Stores luma, followed by interleaved chroma, in `m_planes`. The rows of both have the coded width.
 bool DecompEngine::copyPicture() {
     const AVFrame& from = *m_picture;
-    // Callers get sizes of 16 bits, rounded up to whole macroblocks.
+    // Callers get the size as 16-bit numbers, rounded up to complete macroblocks.
     constexpr int maxSide = 0xFFFF / 16 * 16;
     if (from.width > maxSide || from.height > maxSide)
         return false;
@@ -111,7 +111,7 @@ bool DecompEngine::copyPicture() {
     return true;
 }
 
-void DecompEngine::getLastError(char*, int) {} // the log has it all
+void DecompEngine::getLastError(char*, int) {} // everything is in the log
 
 DecompEngine::Shape DecompEngine::shape() const {
     if (m_picture)
@@ -138,7 +138,7 @@ std::uint16_t DecompEngine::codedHeight() {
     return FFALIGN(cropHeight(), 16);
 }
 
-/// As H.264 numbers them: 0 gray, 1 for 4:2:0, 2 for 4:2:2, 3 for 4:4:4.
+/// Returns the number that H.264 uses: 0 for gray, 1 for 4:2:0, 2 for 4:2:2, 3 for 4:4:4.
 std::uint16_t DecompEngine::chromaFormat() {
     const AVPixFmtDescriptor* const pixels = av_pix_fmt_desc_get(AVPixelFormat(shape().pixels));
     if (!pixels || pixels->nb_components < 3)

@@ -5,7 +5,8 @@
 
 #include <vector>
 
-/// Decodes H.264, on hardware or in software: the caller asks for the one, then the other.
+/// Decodes H.264, either on hardware or in software. If hardware doesn't work, the caller has to create
+/// another engine for software.
 class DecompEngine : public iDecompEngine {
 public:
     DecompEngine(int implementation, int id, bool logging);
@@ -23,10 +24,10 @@ public:
     int implementationKind() override;
     int hardwareAdapter() override;
 
-    /// The picture of the last successful `decode` as it left the decoder, in its visible
-    /// size; null without one. It tells its colours and its `pts`, and holds until the next.
+    /// Returns the picture of the last successful `decode` as the decoder delivered it, with its visible
+    /// size, colors and `pts`. Returns null if there is none. The picture is valid until the next call.
     const AVFrame* picture() const { return m_picture; }
-    /// As the others. `time` comes back as the `pts` of the picture that the unit is of.
+    /// Like the functions above. `time` is returned as the `pts` of the picture in this access unit.
     bool init(const std::uint8_t* header, int length, std::int64_t time);
     bool decode(const std::uint8_t* data, int length, std::int64_t time);
 
@@ -34,7 +35,7 @@ private:
     struct Shape {
         int width = 0, height = 0, pixels = AV_PIX_FMT_NONE;
     };
-    /// Of the picture, or of the stream while none is due.
+    /// Returns the shape of the picture. If there is none yet, returns the shape of the stream.
     Shape shape() const;
     bool copyPicture();
 
@@ -43,5 +44,5 @@ private:
     MediaSession m_session;
     std::unique_ptr<Common::H264Decoder> m_decoder; ///< from `init` on
     const AVFrame* m_picture = nullptr;
-    std::vector<std::uint8_t> m_planes; ///< the picture as callers of the interface get it
+    std::vector<std::uint8_t> m_planes; ///< the picture as clients of the library get it
 };

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-/// What one engine notices, if it is to tell that at all: "QVMISB ENC3: text".
+/// Writes the messages of an engine to the log if this is enabled, for example "QVMISB ENC3: text".
 class EngineLog {
 public:
     EngineLog(std::string name, bool enabled) : m_name(std::move(name)), m_enabled(enabled) {}

@@ -2,21 +2,21 @@
 
 #include <string>
 
-// What a session may run on, as settings and the log name it. The lowest byte tells the kind,
-// the next one how the hardware is reached.
+// What a session runs on. These numbers appear in settings and in the log. The lowest byte is the type, the
+// next one the way in which the hardware is accessed.
 enum Implementation : int {
     AutomaticImplementation = 0,
     SoftwareImplementation = 1,
-    HardwareImplementation = 2, ///< the first adapter; 5 to 7 are the next ones
+    HardwareImplementation = 2, ///< the first adapter; 5 to 7 are the following ones
     AnyHardwareImplementation = 4,
     VaapiAcceleration = 0x400,
 };
 
-/// "Hardware VAAPI".
+/// Returns a text such as "Hardware VAAPI".
 std::string implementationText(int implementation);
 
-/// 0 software, 1 a hardware device, 2 other.
+/// Returns 0 for software, 1 for a hardware device, 2 for anything else.
 int implementationKind(int implementation);
 
-/// 1 to 4, 0 when it is no hardware device.
+/// Returns the number of the hardware device, from 1 to 4, or 0 if it isn't a hardware device.
 int hardwareAdapter(int implementation);

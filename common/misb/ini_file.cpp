@@ -14,13 +14,13 @@ namespace {
 constexpr const char* blanks = " \t\v\f\r";
 constexpr const char* quotes = "\"'";
 
-/// Empty when the line is wrong.
+/// Returns the name in a section's line, or nothing if the line is invalid.
 std::string sectionName(const std::string& line) {
     const std::string header = trim_copy(line);
     return header.back() == ']' ? trim_copy(header.substr(1, header.size() - 2)) : "";
 }
 
-/// Without its quotes. False when the last one is missing.
+/// Removes the quotes around the value. Returns false if the closing quote is missing.
 bool unquote(std::string& value, bool& isComplete) {
     if (value.empty() || value.find_first_of(quotes) != 0)
         return true;

@@ -4,7 +4,8 @@
 #include <map>
 #include <string>
 
-/// What a settings file says: "[section]" and "name=value" lines, each with the lines of ";" above it.
+/// The content of a settings file: "[section]" and "name=value" lines, each with the comment lines above it,
+/// which begin with ";".
 struct IniFile {
     struct Parameter {
         std::string comment, value;
@@ -15,8 +16,9 @@ struct IniFile {
     };
     std::map<std::string, Section> sections;
 
-    /// Reads up to the first line that is wrong. False when anything of the file is missing here:
-    /// then it must not be written anew. Of two sections or parameters of one name, the first counts.
+    /// Reads the file up to the first invalid line. If there are two sections or parameters with the same
+    /// name, uses the first one. Returns false if this object lacks anything that is in the file. In this
+    /// case, don't overwrite the file, because this would be lost.
     bool read(std::istream& file);
     std::string text() const;
 };

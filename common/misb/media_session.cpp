@@ -16,7 +16,7 @@ namespace {
 
 enum RateControl { ConstantRate = 1, VariableRate = 2, ConstantQuantiser = 3, AverageRate = 4, Quality = 14 };
 
-/// By target usage, 1 to 7: FFmpeg's name for the speed, and how many pictures it refers to.
+/// For the target usages from 1 to 7: FFmpeg's name for the speed, and the number of reference pictures.
 constexpr struct {
     const char* name;
     int references;
@@ -27,8 +27,8 @@ void setOption(AVCodecContext& encoder, const char* name, double value) {
     av_opt_set_double(encoder.priv_data, name, value, 0); // each encoder has only some of them
 }
 
-/// The highest rate goes with a buffer, which bounds each picture's size. One of more than a
-/// second would only ask more of the receivers.
+/// Sets the highest bit rate. The encoder also needs a buffer for this, which limits the size of each
+/// picture. With a buffer for more than a second, the stream would only be more demanding for receivers.
 void limitRate(AVCodecContext& encoder, const EncoderSettings& settings, int kbps) {
     constexpr std::int64_t maxBufferSize = std::numeric_limits<int>::max();
     const std::int64_t kilobytes =
@@ -40,7 +40,7 @@ void limitRate(AVCodecContext& encoder, const EncoderSettings& settings, int kbp
 }
 
 void setQuantisers(AVCodecContext& encoder, const EncoderSettings& settings, bool hardware) {
-    const int usual = 23; // for those that aren't given
+    const int usual = 23; // for quantizers that aren't set
     const int qpP = settings.qpP > 0 ? settings.qpP : usual;
     const int qpI = settings.qpI > 0 ? settings.qpI : qpP;
     setOption(encoder, "qp", qpP);
@@ -132,7 +132,8 @@ MediaStatus MediaSession::openEncoder(const EncoderSettings& settings, int width
     encoder->pix_fmt = settings.chromaMode == 2 ? AV_PIX_FMT_YUV422P : AV_PIX_FMT_NV12;
     encoder->time_base = {1, settings.frameRate};
     encoder->framerate = {settings.frameRate, 1};
-    // Gray levels use the whole range. Some receivers believe that only with all the rest.
+    // Gray levels use the full range. Some receivers only respect this if the other color fields are set,
+    // too.
     encoder->color_range = settings.chromaMode == 0 ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
     encoder->colorspace = AVCOL_SPC_SMPTE170M;
     encoder->color_primaries = AVCOL_PRI_SMPTE170M;
@@ -142,7 +143,7 @@ MediaStatus MediaSession::openEncoder(const EncoderSettings& settings, int width
     av_opt_set(encoder->priv_data, "preset", preset.name, 0);
     av_opt_set(encoder->priv_data, "tune", "zerolatency", 0);
     setOption(*encoder, "async_depth", 1);
-    setOption(*encoder, "aud", 1); // transport streams have to have them
+    setOption(*encoder, "aud", 1); // required in transport streams
     encoder->max_b_frames = 0;
     if (settings.gopPicSize > 0)
         encoder->gop_size = settings.gopPicSize;

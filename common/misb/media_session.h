@@ -5,7 +5,7 @@
 
 #include <memory>
 
-/// What came of a call, in the numbers by which the log tells it.
+/// The result of a call. The log contains these numbers.
 enum MediaStatus : int {
     MediaOk = 0,
     MediaFailed = -1,
@@ -20,14 +20,14 @@ MediaStatus mediaStatus(int ffmpegResult);
 /// software.
 class MediaSession {
 public:
-    /// Hardware counts only when it encodes.
+    /// Uses hardware only if it can encode.
     MediaStatus open(int implementation);
     bool isOpen() const { return m_implementation >= 0; }
     int implementation() const { return m_implementation; }
 
-    /// The encoder gives one access unit for each picture, at once. Key frames have their
-    /// parameter sets with them, unless those are to be in its `extradata` alone. Of an odd
-    /// size, the last column or row is left out.
+    /// Opens an encoder that immediately returns an access unit for each picture. Key frames contain their
+    /// parameter sets. If `separateParameterSets` is true, these are only in the encoder's `extradata`. If
+    /// the size is odd, the last column or row is omitted.
     MediaStatus openEncoder(const EncoderSettings& settings, int width, int height,
                             bool separateParameterSets, Common::AvPointer<AVCodecContext>& encoder) const;
 

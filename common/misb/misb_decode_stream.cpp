@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::size_t maxFrames = 3;
 
-/// Newer versions of Boost end with the error's number and a place in their source.
+/// Returns the error's text. Removes the number and the source position that newer versions of Boost append.
 std::string reason(const std::exception& error) {
     const std::string text = error.what();
     return text.substr(0, text.find(" ["));
@@ -33,7 +33,7 @@ void attempt(const char* name, Step step) {
     }
 }
 
-/// Joins or leaves it, on the interface of the local address.
+/// Joins or leaves a multicast group on the network interface with the address `local`.
 template <typename Change>
 void changeGroup(ip::udp::socket& socket, const ip::address& group, const ip::address& local) {
     if (group.is_v4())
@@ -63,7 +63,7 @@ MISBDecodeStream::~MISBDecodeStream() {
 }
 
 void MISBDecodeStream::open(const char* bindAddress, int port, const char* groupAddress) {
-    constexpr int receiveBuffer = 4 << 20; // a large key frame comes at once
+    constexpr int receiveBuffer = 4 << 20; // a large key frame arrives all at once
     const ip::address group = ip::make_address(groupAddress);
     const ip::address local = ip::make_address(bindAddress);
     if (port != std::uint16_t(port))
@@ -71,7 +71,8 @@ void MISBDecodeStream::open(const char* bindAddress, int port, const char* group
 
     attempt("open", [&] { m_socket.open(local.is_v4() ? ip::udp::v4() : ip::udp::v6()); });
     m_socket.set_option(socket_base::receive_buffer_size(receiveBuffer));
-    // Several receivers share a group. Of other datagrams, the latest one would get all.
+    // Several receivers can share a multicast group. With other addresses, the latest receiver would get all
+    // datagrams, so sharing isn't allowed.
     m_socket.set_option(socket_base::reuse_address(group.is_multicast()));
     attempt("bind", [&] { m_socket.bind({group.is_multicast() ? group : local, std::uint16_t(port)}); });
     if (!group.is_multicast())
@@ -80,7 +81,8 @@ void MISBDecodeStream::open(const char* bindAddress, int port, const char* group
     watchGroup(group, local);
 }
 
-/// When a network adapter goes, the system forgets the group, and doesn't join it again when the adapter is
+/// Joins the multicast group again if nothing has been received for two seconds. This is needed because the
+/// system forgets the group when a network adapter is disconnected, and doesn't join it when the adapter is
 /// back.
 void MISBDecodeStream::watchGroup(const ip::address& group, const ip::address& local) {
     m_watch.expires_after(std::chrono::seconds(2));
@@ -91,7 +93,7 @@ void MISBDecodeStream::watchGroup(const ip::address& group, const ip::address& l
                 try {
                     change(m_socket, group, local);
                 } catch (const boost::system::system_error&) {
-                    // It was forgotten, or the adapter is still away.
+                    // Either the system had forgotten the group, or the adapter is still disconnected.
                 }
         watchGroup(group, local);
     });
@@ -114,7 +116,7 @@ void MISBDecodeStream::receive() {
 }
 
 void MISBDecodeStream::readDatagram(std::size_t size) {
-    // Networks may double a datagram, which would look like a gap.
+    // Networks sometimes duplicate a datagram, which would look like a gap.
     const auto end = m_datagram.begin() + std::ptrdiff_t(size);
     if (size == m_previousSize && std::equal(m_datagram.begin(), end, m_previousDatagram.begin()))
         return;

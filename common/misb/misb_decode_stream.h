@@ -18,33 +18,35 @@
 /// frames from the stream's packets. Throws if something fails.
 class MISBDecodeStream {
 public:
-    /// `group` is joined if it is a multicast address, on the interface of the other one.
+    /// If `groupAddress` is a multicast address, joins this group on the network interface with
+    /// `bindAddress`.
     MISBDecodeStream(const char* bindAddress, int port, const char* groupAddress, bool decodes);
     ~MISBDecodeStream();
 
-    /// Counts: a stream is wanted until it was disabled as often as it was enabled. Its metadata
-    /// go with it.
+    /// Enables or disables decoding of a stream and its metadata. A stream that was enabled several times
+    /// must be disabled as often.
     void setDecoding(int id, bool enable);
-    /// For the stream's decoder.
+    /// Called by the stream's decoder.
     void pushFrame(int id, DecoderFrameInfo frame);
-    /// The oldest frame. It isn't dropped for newer ones any more.
+    /// Returns the oldest frame. From then on, newer frames don't replace it.
     DecoderFrameInfo peekFrame(int id);
     DecoderFrameInfo takeFrame(int id);
-    /// Whether there are pictures, all decoded on hardware.
+    /// Returns true if there are streams with pictures and all of them are decoded on hardware.
     bool allHardware();
 
 private:
     struct Stream {
         int timesEnabled = 0;
-        std::unique_ptr<PESDecode> decoder{};                 ///< from the first packet on
-        std::optional<std::deque<DecoderFrameInfo>> frames{}; ///< from the first frame on
+        std::unique_ptr<PESDecode> decoder{};                 ///< created with the first packet
+        std::optional<std::deque<DecoderFrameInfo>> frames{}; ///< created with the first frame
     };
 
     void open(const char* bindAddress, int port, const char* groupAddress);
     void watchGroup(const boost::asio::ip::address& group, const boost::asio::ip::address& local);
     void receive();
     void readDatagram(std::size_t size);
-    /// Null also until a picture begins in that packet.
+    /// Returns null if the stream isn't enabled. Before the first picture, also returns null until a picture
+    /// begins in `packet`.
     PESDecode* wantedDecoder(int pid, const std::uint8_t* packet);
     DecoderFrameInfo& oldestFrame(int id);
 
@@ -54,13 +56,13 @@ private:
     boost::asio::ip::udp::socket m_socket{m_context};
     boost::asio::steady_timer m_watch{m_context};
 
-    // Of the receiving thread.
+    // Used only on the receiving thread.
     std::array<std::uint8_t, 65536> m_datagram, m_previousDatagram;
     std::size_t m_previousSize = 0;
     bool m_hasPrograms = false;
-    bool m_hasReceived = false; ///< since the watch looked last
+    bool m_hasReceived = false; ///< since the last check of the group
 
-    std::mutex m_mutex; ///< guards the streams; only the receiving thread gives packets to their decoders
+    std::mutex m_mutex; ///< protects the streams; only the receiving thread passes packets to their decoders
     std::map<int, Stream> m_streams;
     std::thread m_thread;
 };

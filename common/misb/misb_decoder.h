@@ -25,7 +25,7 @@ private:
     bool attempt(Action action);
     MISBDecodeStream& receiver();
 
-    std::mutex m_mutex; ///< guards what follows
+    std::mutex m_mutex; ///< protects the other members
     std::unique_ptr<MISBDecodeStream> m_receiver;
     std::string m_errorText; ///< of the last call that could fail
 };

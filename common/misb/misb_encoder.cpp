@@ -11,8 +11,9 @@ using Common::VideoFormat;
 
 namespace {
 
-/// Metadata travel in cells: without their heads, receivers take the first bytes for one. Nothing when the
-/// caller has made one, or there is no room for its size.
+/// Returns the metadata with the header that receivers expect. Without it, they would take the first bytes of
+/// the metadata for the header. Returns nothing if the caller has already added a header, or if the size
+/// doesn't fit in it.
 Common::ByteArray metadataCell(std::uint8_t& counter, const std::uint8_t* data, int size) {
     constexpr std::uint8_t metadataKey[] = {0x06, 0x0E, 0x2B, 0x34};
     Common::ByteArray cell;
@@ -44,14 +45,14 @@ bool MISBEncoder::addStream(int id, int streamType, bool encode, int width, int 
         return false;
     const std::lock_guard lock(m_mutex);
     const auto added = m_streams.insert_or_assign(id, MISBExtraInfo{streamType, encode, width, height}).first;
-    // At once: many receivers look for streams only in the first tables that they get.
+    // Add the stream now, because many receivers look for streams only in the first tables that they get.
     addToMultiplexer(id, added->second);
     m_streams.try_emplace(companionId(id), MISBExtraInfo{metadataStreamType});
     return true;
 }
 
 void MISBEncoder::addToMultiplexer(int id, MISBExtraInfo& stream) {
-    // The engine leaves out the last column or row of an odd size.
+    // If the size is odd, the engine omits the last column or row.
     const int odd = stream.encode ? 1 : 0;
     m_multiplexer.addProgramStream(id, stream.streamType, stream.width & ~odd, stream.height & ~odd);
     stream.isInMultiplexer = true;
@@ -62,20 +63,20 @@ std::unique_ptr<CompEngine> MISBEncoder::makeEngine(int id, const MISBExtraInfo&
                                                     int bitRate) {
     auto engine = std::make_unique<CompEngine>(m_implementation, id, true);
     if (engine->implementationKind() == 0)
-        m_implementation = SoftwareImplementation; // spares the next ones the search for hardware
+        m_implementation = SoftwareImplementation; // so that the next engines don't search for hardware
     EncoderSettings settings;
     engine->getDefaultSettings(&settings);
     settings.frameRate = frameRate >= 1 ? int(frameRate) : 30;
-    // Who joins later sees nothing before the next key frame: at least one comes every 2 s.
+    // New receivers can't show anything before the next key frame, so there is at least one every 2 s.
     if (intraOnly)
         settings.gopPicSize = 1;
     else if (frameRate > 0)
         settings.gopPicSize = int(std::clamp(2 * frameRate, 1., double(settings.gopPicSize)));
-    // Receivers take luma without colours as gray levels, from 0 to 255.
+    // Receivers treat luma without colors as gray levels from 0 to 255.
     settings.chromaMode = stream.colour ? 1 : 0;
     settings.qvbrQuality = quality;
-    // Pictures must fit through the multiplexer: on average, and the key frames by the encoder's buffer,
-    // which they may exceed a little.
+    // Pictures must fit through the multiplexer. The bit rate ensures this on average. The size of key frames
+    // is limited by the encoder's buffer, which they may exceed a little.
     constexpr int maxPictureSize = maxPayloadSize / 10 * 9;
     const auto limited = [&](double kbps) {
         return int(std::min(kbps, maxPictureSize * 8. / 1000 * settings.frameRate));
@@ -139,12 +140,12 @@ bool MISBEncoder::compress(MISBExtraInfo& stream, const std::uint8_t* data, int 
             chroma = luma + pixels;
         }
     } catch (const Common::GeneralException&) {
-        return false; // the log has it
+        return false; // already logged
     }
     bool isDeviceLost = false;
     const bool isCompressed = stream.engine->compress(luma, chroma, nullptr, 0, false, &isDeviceLost);
     if (isDeviceLost)
-        stream.engine.reset(); // the next picture makes another one
+        stream.engine.reset(); // the next picture creates a new one
     return isCompressed;
 }
 

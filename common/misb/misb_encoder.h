@@ -11,7 +11,7 @@
 /// stream. Everything happens on the caller's thread. Thread-safe.
 class MISBEncoder : public iMISBEncoder {
 public:
-    /// Throws what is wrong with its setting.
+    /// Throws if the settings are invalid.
     MISBEncoder();
     ~MISBEncoder() override;
 
@@ -30,21 +30,21 @@ public:
 private:
     struct MISBExtraInfo {
         int streamType = 0;
-        bool encode = false; ///< else its payloads are sent as they are
+        bool encode = false; ///< otherwise, its payloads are sent as they are
         int width = 0, height = 0;
         bool colour = false;
         bool isInMultiplexer = false;         ///< the multiplexer knows it
-        std::unique_ptr<CompEngine> engine{}; ///< of one that encodes, from its first picture on
-        std::uint8_t cells = 0;               ///< counts its metadata
+        std::unique_ptr<CompEngine> engine{}; ///< only if `encode` is true, from the first picture on
+        std::uint8_t cells = 0;               ///< number of its metadata cells
     };
 
     void addToMultiplexer(int id, MISBExtraInfo& stream);
     std::unique_ptr<CompEngine> makeEngine(int id, const MISBExtraInfo& stream, int size, int quality,
                                            double frameRate, bool intraOnly, int bitRate);
-    /// False when the picture is lost.
+    /// Returns false if the picture is lost.
     bool compress(MISBExtraInfo& stream, const std::uint8_t* data, int size, std::uint64_t timestamp);
 
-    std::mutex m_mutex; ///< guards all that follows
+    std::mutex m_mutex; ///< protects the other members
     int m_implementation;
     DatagramSender m_sender;
     ProgramAssociationTable m_multiplexer{m_sender};

@@ -10,7 +10,7 @@ namespace {
 constexpr std::size_t maxDatagramSize = 345 * transportPacketSize;
 constexpr std::size_t packetHead = 4;
 
-/// Of the 90 kHz clock by which receivers play.
+/// The clock that receivers use for playback has 33 bits and a frequency of 90 kHz.
 constexpr std::uint64_t timeMask = (1ull << 33) - 1;
 constexpr int decodingDelay = 1500, presentationDelay = 3000;
 
@@ -113,7 +113,8 @@ void PacketizedElementaryStream::beginPesPacket(bool colour, std::size_t size, s
     data.write(m_pesHeader.data() + m_pesHeader.size() - PesPrivateData::size);
 }
 
-/// For the first packet of a datagram: which one it is. A picture's first one also has the clock.
+/// Creates the adaptation field for the first packet of a datagram. It contains the numbers of the PES packet
+/// and of the datagram. At the beginning of a picture, it also contains the clock.
 void PacketizedElementaryStream::beginAdaptation(bool isFirst, bool randomAccess, std::uint64_t time) {
     constexpr std::uint8_t hasRandomAccess = 0x40, hasClock = 0x10, hasPrivateData = 0x02;
     m_adaptation.append(hasPrivateData);
@@ -131,14 +132,14 @@ void PacketizedElementaryStream::beginAdaptation(bool isFirst, bool randomAccess
     m_adaptation.append(m_datagramIndex);
 }
 
-/// With as much of the payload as there is room for; tells how much.
+/// Appends a packet with as much of the payload as fits. Returns how many bytes of the payload this is.
 std::size_t PacketizedElementaryStream::appendPacket(bool isFirst, const std::uint8_t* payload,
                                                      std::size_t size) {
     const std::size_t capacity = transportPacketSize - packetHead - m_pesHeader.size() -
                                  (m_adaptation.empty() ? 0 : 1 + m_adaptation.size());
     const std::size_t taken = std::min(capacity, size);
-    // The adaptation field, made longer, fills a packet up. A new one takes a byte for its length,
-    // and one for its flags unless it ends before them.
+    // If the packet isn't full, fill it by extending the adaptation field. A new one needs a byte for its
+    // length. If there is space for more, it also needs a byte for its flags.
     std::size_t padding = capacity - taken;
     const bool isAdapted = !m_adaptation.empty() || padding > 0;
     if (m_adaptation.empty() && padding > 0) {

@@ -2,18 +2,18 @@
 
 #include "common/misb/datagram_sender.h"
 
-/// One stream's way onto the network: each payload becomes a PES packet, cut into transport
-/// packets, many of which travel in one datagram.
+/// Sends a single stream to the network. Each payload becomes a PES packet, which is split into transport
+/// packets. A datagram contains many of them.
 class PacketizedElementaryStream {
 public:
     PacketizedElementaryStream(int id, int streamType, int width, int height);
 
     int streamType() const { return m_streamType; }
     bool isMetadata() const;
-    /// Of a stream that begins anew, while receivers go on counting its packets.
+    /// Called when a stream starts again. The packet counters continue, because receivers check them.
     void change(int streamType, int width, int height);
 
-    /// The bytes that were sent. 0 for a payload that is too large, which the log tells.
+    /// Returns the number of bytes sent. If the payload is too large, logs this and returns 0.
     int send(bool colour, const void* payload, int size, bool randomAccess, std::uint64_t timestamp,
              DatagramSender& sender);
 
@@ -27,8 +27,8 @@ private:
     std::uint8_t m_continuity = 0;
     std::uint64_t m_pesCounter = 0;
 
-    // Of the payload that is being sent. They keep their storage.
+    // For the payload being sent. The arrays keep their memory.
     std::uint8_t m_datagramIndex = 0;
     Common::ByteArray m_datagram;
-    Common::ByteArray m_adaptation, m_pesHeader; ///< of the next packet, empty for none
+    Common::ByteArray m_adaptation, m_pesHeader; ///< for the next packet, or empty if it has none
 };

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::size_t packetHead = 4, pesHead = 9;
-constexpr int maxWaitingPackets = 15; // more would only come late
+constexpr int maxWaitingPackets = 15; // with more, pictures would be late
 
 constexpr int nextContinuity(int continuity) {
     return (continuity + 1) % 16;
@@ -26,14 +26,16 @@ std::span<const std::uint8_t> contentOf(const std::uint8_t* packet) {
     return {packet + head, transportPacketSize - head};
 }
 
-/// As our own sender leaves only the last packet of a picture, unless that is just full. Each datagram's
-/// first one has some data there.
+/// Returns true if the adaptation field fills up the packet. Our own sender only does this in the last packet
+/// of a picture, if that isn't full anyway. The first packet of each datagram has an adaptation field, too,
+/// but with data.
 bool isFilledUp(const std::uint8_t* packet) {
     constexpr int dataSize = 7, hasPrivateData = 0x02;
     return packet[3] & hasAdaptation && !(packet[4] == dataSize && packet[5] == hasPrivateData);
 }
 
-/// In 100 ns. The header has it in 90 kHz, with marks in between.
+/// Returns the time in ticks of 100 ns. The header contains it in ticks of 90 kHz, with marker bits in
+/// between.
 std::uint64_t readTime(const std::uint8_t* bytes) {
     const std::uint64_t time = std::uint64_t(bytes[0] & 0x0E) << 29 | std::uint64_t(bytes[1]) << 22 |
                                std::uint64_t(bytes[2] & 0xFE) << 14 | std::uint64_t(bytes[3]) << 7 |
@@ -41,7 +43,7 @@ std::uint64_t readTime(const std::uint8_t* bytes) {
     return time * 1000 / 9;
 }
 
-/// Behind the times: what only our own sender tells, or nothing.
+/// Returns the private data after the times, which only our own sender adds, or null.
 const std::uint8_t* findPrivateData(std::span<const std::uint8_t> header, std::size_t at) {
     constexpr struct {
         int flag;
@@ -55,7 +57,7 @@ const std::uint8_t* findPrivateData(std::span<const std::uint8_t> header, std::s
     return isThere ? header.data() + at + 1 : nullptr;
 }
 
-/// The beginning of a PES packet, or nothing when it is none.
+/// Reads the beginning of a PES packet. Returns nothing if there is none.
 std::optional<H264MISBPacket> readPacket(std::span<const std::uint8_t> content) {
     if (content.size() < pesHead || content[0] != 0 || content[1] != 0 || content[2] != 1)
         return {};

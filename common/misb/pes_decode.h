@@ -9,10 +9,10 @@
 
 struct DecoderSettings {
     bool enableHardware = true;
-    bool enableDecodeOutput = true;          ///< tells the log about each packet
-    std::uint32_t bitStreamSize = 5'242'880; ///< the largest payload
+    bool enableDecodeOutput = true;          ///< logs each packet
+    std::uint32_t bitStreamSize = 5'242'880; ///< maximum size of a payload
 
-    /// From the library's file. Throws what is wrong with a value.
+    /// Reads the library's settings file. Throws if a value is invalid.
     static DecoderSettings read();
 };
 
@@ -23,15 +23,16 @@ class PESDecode {
 public:
     using Receiver = std::function<void(DecoderFrameInfo)>;
 
-    /// Without `decodes`, payloads are given on as they come.
+    /// If `decodes` is false, payloads are passed on as they are received.
     PESDecode(int id, const DecoderSettings& settings, bool decodes, Receiver receiver);
 
-    /// Whether a stream's transport packet is the first one of a picture. Metadata aren't given on.
+    /// Returns true if a transport packet is the first one of a picture. Returns false for metadata, which
+    /// isn't passed on.
     static bool beginsPicture(const std::uint8_t* packet);
 
-    /// The stream's next transport packet.
+    /// Processes the next transport packet of the stream.
     void push(const std::uint8_t* packet);
-    /// Any thread may ask.
+    /// Thread-safe.
     bool hasHardwareDecoder() const { return m_decoder.isHardware(); }
 
 private:
@@ -49,12 +50,12 @@ private:
     const DecoderSettings m_settings;
     const bool m_decodes;
     const Receiver m_receiver;
-    std::optional<H264MISBPacket> m_packet; ///< that is being put together
+    std::optional<H264MISBPacket> m_packet; ///< the one being assembled
     int m_packetCounter = 0;
-    bool m_isUnbound = false;                                 ///< the packet that started last
-    bool m_hasReportedGap = false, m_hasReportedLoss = false; ///< since then
+    bool m_isUnbound = false;                                 ///< length unknown until the next packet
+    bool m_hasReportedGap = false, m_hasReportedLoss = false; ///< since the current packet started
 
-    std::atomic<int> m_waiting = 0; ///< for the thread
-    PictureDecoder m_decoder;       ///< of the thread
+    std::atomic<int> m_waiting = 0; ///< number of packets that wait for the thread
+    PictureDecoder m_decoder;       ///< used only on the thread
     boost::asio::thread_pool m_thread{1};
 };

@@ -18,7 +18,8 @@ bool hasPlaneOfLuma(int pixels) {
            format->comp[0].step == 1;
 }
 
-/// Some senders' pictures are a few rows higher than they say: whole macroblocks.
+/// Returns true if the picture has the size that the sender declared. Some senders' pictures are a few rows
+/// higher, because they consist of complete macroblocks.
 bool hasSize(const AVFrame& picture, int width, int height) {
     return (width == 0 || picture.width == width) &&
            (height == 0 || picture.height == height || picture.height == FFALIGN(height, 16));
@@ -43,9 +44,9 @@ std::optional<DecoderFrameInfo> PictureDecoder::decode(const H264MISBPacket& pac
     return DecoderFrameInfo{picture->width, height, packet.colourCode, rgb, std::uint64_t(picture->pts)};
 }
 
-/// Where a key frame is lost, the decoder mixes pictures from before it with those behind it.
+/// If a key frame is lost, the decoder may return older pictures between newer ones. Returns true for these.
 bool PictureDecoder::isLate(std::uint64_t time, std::uint64_t packetTime) {
-    // A sender whose clock is set back goes on.
+    // If the sender's clock was set back, the packet is older, too. Then the picture isn't late.
     const bool isLate = time != 0 && time < m_latestTime && m_latestTime < packetTime;
     if (!isLate)
         m_latestTime = time;
@@ -64,13 +65,14 @@ const AVFrame* PictureDecoder::openEngine(const H264MISBPacket& packet) {
     const std::uint8_t* const data = packet.payload.data();
     const std::size_t size = packet.payload.size();
     if (nalUnit(data, size, SequenceParameterSet).empty())
-        return nullptr; // spares looking for hardware before there is anything to decode
+        return nullptr; // don't search for hardware before there is anything to decode
     for (const bool isHardware : {true, false}) {
         if (isHardware && !m_triesHardware)
             continue;
         auto engine = std::make_unique<DecompEngine>(
             isHardware ? AnyHardwareImplementation : SoftwareImplementation, m_id, m_logs);
-        // Hardware proves itself with a picture. Software may wait for the next packet.
+        // Only use hardware if it returns a picture immediately. Software may have to wait for the next
+        // packet.
         if (!engine->init(data, int(size), std::int64_t(packet.timestamp)) ||
             (isHardware && !engine->picture()))
             continue;

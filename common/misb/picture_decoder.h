@@ -8,28 +8,29 @@
 #include <atomic>
 #include <optional>
 
-/// What one PES packet carries, and what its header tells of it.
+/// The content of a PES packet, and the information in its header.
 struct H264MISBPacket {
     enum ColourCode : int { Monochrome = 1, Colour = 2 };
 
     Common::ByteArray payload{};
-    std::size_t expectedSize = 0; ///< of the payload; 0 when only the next packet ends it
-    int width = 0, height = 0;    ///< 0 when only the picture tells
+    std::size_t expectedSize = 0; ///< size of the payload, or 0 if it only ends with the next packet
+    int width = 0, height = 0;    ///< 0 if only the picture itself contains the size
     int colourCode = Colour;
     std::uint64_t timestamp = 0; ///< in 100 ns
     int frameIndex = 0;
-    int continuity = 0; ///< of the next transport packet
+    int continuity = 0; ///< counter that the next transport packet should have
     bool isFromOurSender = false;
     bool isValid = true;
 };
 
-/// A picture for the caller: RGB24, or a payload as it came, which has no size.
+/// A frame for the caller: a picture in RGB24, or a payload as it was received, which has no width and
+/// height.
 struct DecoderFrameInfo {
     int width = 0, height = 0;
     int colourCode = H264MISBPacket::Colour;
     Common::BufferHandle data{};
     std::uint64_t timestamp = 0;
-    bool isTaken = false; ///< somebody has looked at it
+    bool isTaken = false; ///< the caller has already looked at it
 };
 
 /// Decodes the pictures of one stream, on hardware if that works.
@@ -37,9 +38,10 @@ class PictureDecoder {
 public:
     PictureDecoder(int id, bool triesHardware, bool logs);
 
-    /// The picture that is due: other senders' may be that of an earlier packet.
+    /// Returns the next picture to be shown. With other senders than ours, this may be the picture of an
+    /// earlier packet.
     std::optional<DecoderFrameInfo> decode(const H264MISBPacket& packet);
-    /// Any thread may ask.
+    /// Thread-safe.
     bool isHardware() const { return m_isHardware; }
 
 private:
@@ -51,8 +53,8 @@ private:
 
     const int m_id;
     const bool m_triesHardware, m_logs;
-    std::unique_ptr<DecompEngine> m_engine; ///< from the first key frame on
+    std::unique_ptr<DecompEngine> m_engine; ///< created with the first key frame
     std::atomic<bool> m_isHardware = false;
-    std::uint64_t m_latestTime = 0; ///< of a picture
+    std::uint64_t m_latestTime = 0; ///< time of the latest picture
     Common::PixelConverter m_converter{AV_PIX_FMT_RGB24};
 };

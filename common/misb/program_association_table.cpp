@@ -21,7 +21,7 @@ bool ProgramAssociationTable::isFree(int pid) const {
            });
 }
 
-/// For the table of a program: a hundred times its number, if no stream has that.
+/// Returns a PID for the table of a program: a hundred times the program's number, unless a stream uses this.
 int ProgramAssociationTable::freePid(int program) const {
     int pid = program * 100;
     if (!isFree(pid))
@@ -51,7 +51,8 @@ void ProgramAssociationTable::sendPsi() {
     if (m_isOutdated)
         build();
     m_section.send(associationPid, m_sender);
-    // Some receivers show the first program that they hear of, and no other.
+    // Send the programs with pictures first, because some receivers only show the first program that they
+    // find.
     for (const bool pictures : {true, false})
         for (auto& [program, table] : m_programs)
             if (table.hasPictures() == pictures)

@@ -5,16 +5,17 @@
 #include <chrono>
 #include <optional>
 
-/// Puts several streams into one transport stream. While pictures or metadata go out, the tables
-/// by which receivers find them go along, ten times a second.
+/// Combines several streams into one transport stream. While pictures or metadata are being sent, it also
+/// sends the tables that receivers need to find them, ten times per second.
 class ProgramAssociationTable {
 public:
     explicit ProgramAssociationTable(DatagramSender& sender) : m_sender(sender) {}
 
-    /// Also for a stream that begins anew. Its id is its PID, so between `associationPid` and `nullPid`.
+    /// Adds a stream, or changes it if it starts again. Its ID is its PID, so it must be between
+    /// `associationPid` and `nullPid`.
     void addProgramStream(int id, int streamType, int width, int height);
 
-    /// The bytes that were sent; 0 for an unknown stream, or a payload that is too large.
+    /// Returns the number of bytes sent, or 0 if the stream is unknown or the payload is too large.
     int sendAccessUnit(int id, bool colour, const void* data, int size, bool randomAccess,
                        std::uint64_t timestamp);
 
@@ -33,6 +34,6 @@ private:
     bool m_isOutdated = false;
     int m_nextVersion = 0;
     bool m_psiEnabled = false;
-    /// Nothing: they go out with the next packet.
+    /// When the tables were last sent. If this is empty, they are sent with the next packet.
     std::optional<std::chrono::steady_clock::time_point> m_psiSent;
 };

@@ -1,6 +1,6 @@
 #include "common/misb/qvmisb.h"
 
-// Here, so that the classes' tables and type information are the library's own.
+// Defined here, so that the library contains the virtual tables and the type information of these classes.
 iCompEngine::~iCompEngine() = default;
 iDecompEngine::~iDecompEngine() = default;
 iMISBEncoder::~iMISBEncoder() = default;

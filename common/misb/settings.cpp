@@ -39,14 +39,14 @@ private:
 
 namespace {
 
-/// All stores of one path share its content.
+/// The content of a file. All `Settings` objects with the same path share it.
 struct SharedFile {
     IniFile content;
     bool isComplete = true;
-    std::string savedText; ///< as the content would be written
+    std::string savedText; ///< the content as it is stored in the file
 };
 
-std::mutex filesMutex; ///< guards all files and their content
+std::mutex filesMutex; ///< protects all files and their content
 std::map<std::string, std::weak_ptr<SharedFile>> files;
 
 Settings::Value converted(const std::string& text, const Settings::Value& type) {
@@ -100,7 +100,7 @@ struct Settings::ImplIni : Backend {
         try {
             return converted(found->second.value, fallback);
         } catch (const boost::bad_lexical_cast&) {
-            // Other programs link us, and know no exceptions but the standard ones.
+            // Other programs use this library, and only know the standard exceptions.
             throw std::runtime_error(text("\"", m_path, "\" has \"", found->second.value, "\" for \"", key,
                                           "\" in [", path(), "], where a number belongs."));
         }

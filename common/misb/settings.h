@@ -7,8 +7,8 @@
 
 namespace Common {
 
-/// A small store of named values, in groups that may lie in each other. All that can go wrong
-/// is raised, but a file that can't be read is an empty one.
+/// A small store of named values in nested groups. Reports all errors as exceptions, except that a file that
+/// can't be read counts as an empty one.
 class Settings {
 public:
     enum Format : std::int32_t {
@@ -18,16 +18,16 @@ public:
     using Value = std::variant<bool, BufferHandle, std::uint64_t, Bastra::String, std::int32_t, std::uint32_t,
                                std::int64_t>;
 
-    /// The library's own file.
+    /// Returns the path of the library's own settings file.
     static Bastra::String misbFile();
 
     Settings(const Bastra::String& path, std::int32_t format);
-    /// Saves the groups that were asked for and weren't there.
+    /// Saves the groups whose values were requested and that didn't exist yet.
     virtual ~Settings();
 
     void beginGroup(const Bastra::String& name);
     void endGroup();
-    /// The fallback, which tells the type, stands for a value that isn't there.
+    /// Returns the value, or `fallback` if there is none. The value has the same type as `fallback`.
     Value value(const Bastra::String& key, const Value& fallback);
     template <typename T>
     T value(const Bastra::String& key, const T& fallback) {

@@ -33,7 +33,7 @@ void TableSection::send(int pid, DatagramSender& sender) {
             std::uint8_t((isFirst ? 0x40 : 0) | pid >> 8),
             std::uint8_t(pid),
             std::uint8_t(0x10 | m_continuity),
-            0, // the section begins at once
+            0, // the section begins immediately
         };
         Common::ByteArray packet(head, isFirst ? sizeof head : sizeof head - 1);
         const std::size_t piece = std::min(m_section.size() - sent, transportPacketSize - packet.size());

@@ -36,7 +36,7 @@ std::string lastErrorText() {
 }
 
 std::string sync(int descriptor) {
-    // Some drives can't; a full or broken one can, and says so.
+    // Some drives don't support this. Full and broken drives do, and return another error.
     if (::fdatasync(descriptor) != 0 && errno != EINVAL)
         return lastErrorText();
     return isDeleted(descriptor) ? "It has been deleted" : "";
@@ -46,7 +46,8 @@ bool isDeleted(int descriptor) {
     struct stat status;
     if (::fstat(descriptor, &status) == 0 && status.st_nlink == 0)
         return true;
-    // The system follows a file that is renamed, and adds this when it goes.
+    // This link contains the current path of the file, even after renaming, with a mark at the end once it is
+    // deleted.
     std::error_code error;
     std::string path = std::filesystem::read_symlink(text("/proc/self/fd/", descriptor), error);
     constexpr std::string_view mark = " (deleted)";
@@ -58,7 +59,7 @@ bool isDeleted(int descriptor) {
 
 std::uint64_t availableSpace(int descriptor) {
     struct statvfs status;
-    // Some network drives tell that they have 0 of 0 bytes.
+    // Some network drives report that 0 of 0 bytes are free.
     if (::fstatvfs(descriptor, &status) != 0 || status.f_blocks == 0)
         return std::numeric_limits<std::int64_t>::max();
     return std::uint64_t(status.f_bavail) * status.f_frsize;
@@ -66,7 +67,7 @@ std::uint64_t availableSpace(int descriptor) {
 
 std::mutex& lockOf(const std::string& path) {
     static std::mutex mutex;
-    // Never destroyed: at the program's end somebody may still wait for a drive.
+    // Never destroyed, because a thread may still be waiting for a drive when the program exits.
     static auto& locks = *new std::map<std::string, std::mutex>;
     std::lock_guard lock(mutex);
     return locks[path];
@@ -82,12 +83,13 @@ std::string syncDrive(const std::string& folder) {
 }
 
 std::uint64_t maxFileSize(int descriptor) {
-    // No file system lets anybody go where its largest file ends. What it tells of that is wrong for many.
+    // File systems don't allow a position beyond the maximum file size. The limits that they report
+    // themselves are often wrong.
     std::uint64_t maxSize = 0;
     for (std::uint64_t step = std::uint64_t(1) << 62; step > 0; step /= 2)
         if (::lseek(descriptor, off_t(maxSize + step), SEEK_SET) >= 0)
             maxSize += step;
-    if (maxSize == 0) // it can't tell
+    if (maxSize == 0) // unknown
         return std::numeric_limits<std::int64_t>::max();
     rlimit limit;
     return ::getrlimit(RLIMIT_FSIZE, &limit) == 0 ? std::min<std::uint64_t>(maxSize, limit.rlim_cur)
@@ -109,7 +111,7 @@ BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {
         raise(text("The file \"", path, "\" is empty."));
 
     const BufferHandle buffer = Buffer::create(size);
-    std::uint8_t* const data = buffer->getData(); // may raise: not while the file is open
+    std::uint8_t* const data = buffer->getData(); // may throw, so call it before opening the file
     std::FILE* const file = std::fopen(path.c_str(), "rbe");
     const bool isRead = file && std::fread(data, 1, size, file) == size;
     const std::string reason = isRead ? "" : lastErrorText();
@@ -123,8 +125,8 @@ BufferHandle readBuffer(const Bastra::String& path, std::uint64_t limit) {
 std::string replaceContent(const std::string& path, const void* data, std::uint64_t size) {
     System::createDirectory(std::filesystem::path(path).parent_path());
     QSaveFile file(QString::fromStdString(path));
-    file.setDirectWriteFallback(true); // where only the file itself may be changed
-    // With a buffer, what a full drive doesn't take would go unnoticed.
+    file.setDirectWriteFallback(true); // in case the folder is read-only
+    // Without a buffer, because writing to a buffer doesn't fail if the drive is full.
     bool isWritten = file.open(QIODevice::WriteOnly | QIODevice::Unbuffered);
     for (const char* next = static_cast<const char*>(data); isWritten && size > 0;) {
         const qint64 count = file.write(next, qint64(size));

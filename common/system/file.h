@@ -9,37 +9,40 @@
 
 namespace Common::File {
 
-/// "Unknown error" for 0, "File not found" for 2, else the system's text.
+/// Returns "Unknown error" for 0, "File not found" for 2, and the system's text for other codes.
 std::string errorText(std::uint32_t code);
 std::string lastErrorText();
 
-/// Waits until an open file is on the drive. Else tells why it isn't, also when somebody has
-/// deleted it.
+/// Waits until an open file is completely stored on its drive. Returns an empty string, or the reason why
+/// this isn't the case. One reason is that the file has been deleted.
 std::string sync(int descriptor);
-/// Also where the drive only hides it as long as it is open.
+/// Returns true if an open file has been deleted, even if the drive only hides it as long as it is open.
 bool isDeleted(int descriptor);
-/// On the drive of an open file; no limit when it can't tell.
+/// Returns the free space on the drive of an open file, in bytes, or the highest possible number if it is
+/// unknown.
 std::uint64_t availableSpace(int descriptor);
-/// Waits for all files of the drive that has the folder.
+/// Waits until all files on the drive with this folder are stored. Returns an empty string, or the reason for
+/// a failure.
 std::string syncDrive(const std::string& folder);
 
-/// For what one thread of the process at a time may do with a file. Each path has its own, as its drive may
-/// never answer.
+/// Returns the mutex for operations on a file that only one thread of the process can do at a time. Each path
+/// has its own mutex, because its drive may never respond.
 std::mutex& lockOf(const std::string& path);
 
-/// How large files can become on the drive of an open file or folder: 4 GB on many memory sticks.
-/// Moves the file's position.
+/// Returns the maximum size of files on the drive of an open file or folder. On many memory sticks, this is 4
+/// GB. Changes the position in the file.
 std::uint64_t maxFileSize(int descriptor);
 
-/// The file's first bytes. Raises when there are none, or when it can't be read.
+/// Returns the file's content, up to `limit` bytes. Throws if the file is empty or can't be read.
 BufferHandle readBuffer(const Bastra::String& path,
                         std::uint64_t limit = std::numeric_limits<std::uint64_t>::max());
 
-/// Gives a file another content, making missing folders. Else tells why not, and the file keeps the old one.
+/// Replaces the content of a file. Creates missing folders. Returns an empty string, or the reason for a
+/// failure. After a failure, the file has its old content, unless its folder is read-only.
 std::string replaceContent(const std::string& path, const void* data, std::uint64_t size);
 
-/// The same with the first bytes of the buffer. Raises with the path and
-/// the system's text when anything fails.
+/// Replaces the content of a file with the first bytes of the buffer. On failure, throws an exception with
+/// the path and the reason.
 void writeBufferPart(const Bastra::String& path, BufferHandle buffer, std::uint64_t limit);
 void writeBuffer(const Bastra::String& path, BufferHandle buffer);
 

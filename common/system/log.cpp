@@ -13,7 +13,7 @@
 namespace Common {
 
 struct Log::Impl {
-    Mutex mutex; // held while outputs and listener are called
+    Mutex mutex; // locked while calling the outputs and the listener
     Bastra::String name;
     std::list<boost::shared_ptr<Output>> outputs;
     Timestamp lastTime;
@@ -45,7 +45,7 @@ void Log::write(Item& item) {
         if (m_impl->lastTime - item.timestamp > Timestamp::ticksPerSecond)
             m_impl->lastTime = {}; // the clock was set back
     }
-    const Timestamp earliest = m_impl->lastTime + 10; // one microsecond: the last digit that outputs show
+    const Timestamp earliest = m_impl->lastTime + 10; // one microsecond, the last digit that outputs show
     if (static_cast<std::uint64_t>(item.timestamp.ticks()) < static_cast<std::uint64_t>(earliest.ticks()))
         item.timestamp = earliest;
     m_impl->lastTime = item.timestamp;
@@ -55,12 +55,12 @@ void Log::write(Item& item) {
 
 void Log::notify(const Item& item) {
     const Mutex::ScopedLock lock(m_impl->mutex);
-    const Listener listener = m_impl->listener; // a copy: it may replace itself
+    const Listener listener = m_impl->listener; // a copy, because the listener may replace itself
     try {
         if (listener)
             listener(item);
     } catch (...) {
-        // A log that fails must not stop what it reports on.
+        // A failure of the log must not affect the code that uses it.
     }
 }
 
@@ -76,7 +76,7 @@ bool Log::debugEnabled() const {
 
 namespace {
 
-/// Never destroyed: threads may still log while the process ends.
+/// Never destroyed, because threads may still log while the process exits.
 boost::shared_ptr<Log>& instanceSlot() {
     static auto* const slot = new boost::shared_ptr<Log>;
     return *slot;

@@ -11,8 +11,9 @@
 
 namespace Common {
 
-/// A module's log: hands each record, under strictly rising times unless the clock is set back, to
-/// all outputs before `write` returns. Only the program sets an instance; in plug-ins the slot stays empty.
+/// Passes each record to all outputs before `write` returns. Each record has a later time than the one
+/// before, unless the clock is set back. Only the program sets the instance. In its modules, `instance`
+/// returns null.
 class Log {
 public:
     enum Level : std::int32_t {
@@ -25,7 +26,7 @@ public:
         std::int32_t level = Information;
         Bastra::String file{};
         std::int32_t line = 0;
-        /// 0: stamped when written.
+        /// If this is 0, `write` sets it to the current time.
         Timestamp timestamp{};
         Bastra::String message{};
     };
@@ -47,10 +48,10 @@ public:
 
     void addOutput(boost::shared_ptr<Output> output);
     void write(Item& item);
-    /// Passes the item to the listener; never throws.
+    /// Passes the item to the listener. Never throws.
     void notify(const Item& item);
-    /// Called under the log's lock, on the thread that notifies: it only forwards the
-    /// record and never waits for another thread.
+    /// Sets the function that `notify` calls, on the same thread and while the log is locked. It must only
+    /// forward the record, and never wait for another thread.
     void setListener(Listener listener);
     bool debugEnabled() const;
 

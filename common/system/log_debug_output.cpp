@@ -37,12 +37,13 @@ void LogDebugOutput::write(const Log::Item& item) {
         if (!m_impl->logName.empty())
             line += text(" (", m_impl->logName, ")");
         line += "\n";
-        // Only what is taken at once: a terminal may be stopped, and a reader gone.
+        // Only write if this can't block or fail: the terminal may be stopped, or the program that reads the
+        // output may have exited.
         pollfd output{STDERR_FILENO, POLLOUT, 0};
         if (::poll(&output, 1, 0) == 1 && output.revents == POLLOUT)
             std::fwrite(line.data(), 1, line.size(), stderr);
     } catch (...) {
-        // A log that fails must not stop what it reports on.
+        // A failure of the log must not affect the code that uses it.
     }
 }
 

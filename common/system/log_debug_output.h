@@ -4,7 +4,7 @@
 
 namespace Common {
 
-/// One line a record on the standard error output.
+/// Writes each record as a line to the standard error output.
 class LogDebugOutput : public Log::Output {
 public:
     explicit LogDebugOutput(bool timestamped);

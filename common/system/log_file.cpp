@@ -18,11 +18,13 @@ namespace fs = std::filesystem;
 namespace Common {
 namespace {
 
-/// A drive that takes longer isn't waited for again until it has caught up.
+/// If writing a record takes longer than this, callers don't wait for the drive any more until it has caught
+/// up.
 constexpr std::chrono::milliseconds writeTimeout(200);
 constexpr std::chrono::seconds closeTimeout(2);
 
-/// The file's name alone, in quotes, behind a folder of either system.
+/// Returns the name of the source file in quotes, and the line. Removes the folder, which can have slashes or
+/// backslashes.
 std::string sourceText(const Log::Item& item) {
     const std::string path = item.file.c_str();
     std::string name;
@@ -55,7 +57,7 @@ std::string archiveStamp() {
 } // namespace
 
 struct LogFile::Impl {
-    // Of the thread that writes
+    // Used only by the thread that writes
     fs::path path;
     std::int32_t sizeCap = 0;
     bool includeSource = false;
@@ -84,7 +86,7 @@ struct LogFile::Impl {
             if (count < 0 && errno == EINTR)
                 continue;
             if (count <= 0) {
-                // The next line would be taken for the rest of this one.
+                // Remove the incomplete line, because the next one would be appended to it.
                 [[maybe_unused]] const int cut = ::ftruncate(file, start);
                 return;
             }
@@ -106,7 +108,8 @@ struct LogFile::Impl {
         }
     }
 
-    /// Keeps the content, for the next write to try again, when it can't be copied.
+    /// Copies the content to another file and empties this one. If copying fails, keeps the content, and the
+    /// next write tries again.
     void rotate() {
         close();
         try {
@@ -120,7 +123,7 @@ struct LogFile::Impl {
 
     void write(const Log::Item& item) {
         try {
-            // Somebody has deleted or moved it, or its drive was away.
+            // The file may have been deleted or moved, or its drive may have been disconnected.
             if (file < 0 || ::access(path.c_str(), F_OK) != 0) {
                 close();
                 open(0);
@@ -131,7 +134,7 @@ struct LogFile::Impl {
             if (sizeCap > 0 && ::lseek(file, 0, SEEK_END) > sizeCap)
                 rotate();
         } catch (...) {
-            // A log that fails must not stop what it reports on.
+            // A failure of the log must not affect the code that uses it.
         }
     }
 
@@ -159,14 +162,14 @@ struct LogFile::Impl {
 
     std::mutex mutex;
     std::condition_variable changed;
-    // Guarded by the mutex. What waits stays in front until it is written.
+    // Protected by `mutex`. Records remain in `items` until they are written.
     std::deque<Log::Item> items;
     std::uint64_t written = 0;
     bool isOpened = false;
     bool isLate = false;
     bool isEnding = false;
 
-    /// The end of the thread.
+    /// Becomes ready when the thread exits.
     std::future<void> end;
 };
 
@@ -198,7 +201,7 @@ void LogFile::write(const Log::Item& item) {
     m_impl->changed.notify_all();
     if (m_impl->isLate && m_impl->items.size() > 1)
         return;
-    // A crash takes along what waits.
+    // Wait until the record is written, because it would be lost if the program crashed.
     const std::uint64_t last = m_impl->written + m_impl->items.size();
     m_impl->isLate = !m_impl->changed.wait_for(lock, writeTimeout, [&] { return m_impl->written >= last; });
 }

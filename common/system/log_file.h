@@ -6,12 +6,13 @@
 
 namespace Common {
 
-/// One line a record in a text file, which is copied aside and started afresh when it
-/// outgrows its cap. A thread of its own writes: the drive may be gone, and who logs is waited for.
+/// Writes each record as a line to a text file. If the file becomes too large, copies its content to another
+/// file and empties it. A separate thread does the writing, because the drive may be unresponsive, and other
+/// threads may be waiting for the one that is logging.
 class LogFile : public Log::Output {
 public:
-    /// Opens nothing when the path isn't absolute or its folder can't be made.
-    /// A cap of 0 bytes means none.
+    /// Doesn't open a file if `path` isn't absolute or if its folder can't be created. `sizeCap` is the
+    /// maximum size in bytes, or 0 for no limit.
     LogFile(const std::string& path, std::int32_t sizeCap, bool includeSource, bool archive);
     ~LogFile() override;
 

@@ -36,7 +36,7 @@ bool matches(const std::string& name, const std::string& wanted) {
     return boost::algorithm::iequals(trimmed(name), wanted);
 }
 
-/// Where a key stands, or would have to be inserted.
+/// The line of a key, or the line where it would have to be inserted.
 struct KeyPosition {
     bool sectionFound = false;
     bool keyFound = false;
@@ -115,7 +115,7 @@ bool ProfileFile::writeText(const std::string& section, const std::string& key,
                             const std::string& value) const {
     if (value.find_first_of("\r\n") != std::string::npos)
         return false;
-    // Quotes keep what reading would take away.
+    // Quotes preserve characters that would be removed when reading the value.
     const bool quote = isQuoted(value) || trimmed(value) != value;
     const std::string line = key + "=" + (quote ? '"' + value + '"' : value);
 
@@ -142,7 +142,7 @@ bool ProfileFile::readBlock(const std::string& section, const std::string& key, 
                             std::size_t size) const {
     const QByteArray digits = QByteArray::fromStdString(readText(section, key, ""));
     QByteArray bytes = QByteArray::fromHex(digits);
-    // Other characters than digits are passed over.
+    // `fromHex` ignores all other characters, so check the length.
     if (bytes.size() * 2 != digits.size() || std::size_t(bytes.size()) != size + 1)
         return false;
     const char sum = bytes.back();

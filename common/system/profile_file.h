@@ -15,21 +15,21 @@ namespace Common {
 /// what others have changed since, create a new object. Only one thread at a time may use an object.
 class ProfileFile {
 public:
-    /// A name without a folder lies in the user's Config folder.
+    /// If `name` has no folder, the file is in the user's Config folder.
     explicit ProfileFile(const std::string& name);
     const std::string& path() const { return m_path; }
 
     std::string readText(const std::string& section, const std::string& key,
                          const std::string& fallback) const;
-    /// The fallback also stands for a text that doesn't start with a number.
+    /// Also returns `fallback` for text that doesn't begin with a number.
     std::int32_t readInt(const std::string& section, const std::string& key, std::int32_t fallback) const;
-    /// Makes file and folder where they are missing. False when the file can't be written,
-    /// which then stays as it was, and for a text of several lines.
+    /// Creates the file and its folder if they don't exist. Returns false if `value` has several lines or if
+    /// the file can't be written. The file doesn't change in this case.
     bool writeText(const std::string& section, const std::string& key, const std::string& value) const;
 
-    // A block stands as hexadecimal digits, with the sum of its bytes as one more.
+    // A block is stored as hexadecimal digits. After its bytes, there is another one with their sum.
 
-    /// False, leaving `block` as it is, unless there is a sound one of this size.
+    /// Returns false and leaves `block` unchanged if there is no valid block of this size.
     bool readBlock(const std::string& section, const std::string& key, void* block, std::size_t size) const;
     bool writeBlock(const std::string& section, const std::string& key, const void* block,
                     std::size_t size) const;

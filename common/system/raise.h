@@ -17,15 +17,15 @@ namespace Common {
 [[noreturn]] void raiseUnlogged(const std::string& message,
                                 std::source_location where = std::source_location::current());
 
-/// Logs the message with the calling line and passes it to the log's listener; throws nothing.
+/// Logs the message with the calling line and passes it to the log's listener. Doesn't throw.
 void report(Log::Level level, const std::string& message,
             std::source_location where = std::source_location::current());
 
-/// The text of the exception being handled, whatever its type; for `catch (...)` at the
-/// border of a thread, a slot or a module.
+/// Returns the text of the exception being handled, whatever its type. Use it in `catch (...)` where
+/// exceptions must not leave a thread, a slot or a module.
 std::string currentExceptionText();
 
-/// Joins texts and values as a stream writes them.
+/// Joins values to a string, formatted as by a stream.
 template <typename... Parts>
 std::string text(const Parts&... parts) {
     std::ostringstream stream;

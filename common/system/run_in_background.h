@@ -8,8 +8,8 @@
 
 namespace Common {
 
-/// Runs `work` on a thread that nobody has to wait for: a network drive that is gone may block it forever.
-/// What `work` holds is released before the result is there.
+/// Runs `work` on a separate thread. The caller doesn't have to wait for it, because an unreachable network
+/// drive may block it forever. `work` is destroyed before its result becomes available.
 template <typename Work>
 auto runInBackground(Work work) {
     using Result = std::invoke_result_t<Work>;

@@ -16,19 +16,19 @@ public:
     void stop();
     /// Stops as well.
     void reset();
-    /// Gives the new start count.
+    /// Returns the new value of the counter.
     std::int64_t restart();
     bool isRunning() const { return m_start > 0; }
 
-    /// Whole 100-nanosecond ticks.
+    /// Returns the elapsed time in ticks of 100 ns, rounded down.
     double elapsedTicks() const;
     double elapsedMilliseconds() const { return elapsedTicks() / 10'000; }
     double elapsedSeconds() const { return elapsedTicks() / 10'000'000; }
-    /// For rate limits: true, and restarted, when the interval has passed; true as well
-    /// when the stopwatch isn't running, which it then stays.
+    /// For things that should happen at most once in this interval. Returns true if the interval has passed,
+    /// and restarts the stopwatch. Also returns true if the stopwatch isn't running, but doesn't start it.
     bool hasElapsed(double milliseconds);
 
-    /// Of the steady clock, with so many counts a second.
+    /// Returns the value of the steady clock, which increases by `queryFrequency` every second.
     static std::int64_t queryCounter();
     static std::int64_t queryFrequency();
 

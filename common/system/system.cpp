@@ -63,8 +63,9 @@ Bastra::String userFolder() {
     const fs::path configuration =
         QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation).toStdString();
     const fs::path settings = "Ventrock/Ostrel/Config";
-    // A link leads to each documents folder that got our settings. Its drive may be away for a while, and
-    // recordings alone may be left in one that has moved.
+    // There is a link to each documents folder that has contained our settings. Look for the first one that
+    // still does: a drive may be disconnected for a while, and a folder whose content was moved may only have
+    // recordings.
     fs::path link = configuration / "Ventrock";
     std::error_code error;
     for (int number = 2; fs::is_symlink(link, error); ++number) {
@@ -74,7 +75,7 @@ Bastra::String userFolder() {
     }
     if (fs::exists(documents / settings, error)) {
         fs::create_directories(configuration, error);
-        // Relative: it also holds in a copy of the home folder.
+        // Relative, so that it also works in a copy of the home folder.
         fs::create_directory_symlink(fs::relative(documents, configuration, error), link, error);
     }
     return documents.string();

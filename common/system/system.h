@@ -5,24 +5,26 @@
 #include <cstdint>
 #include <string>
 
-/// The few services of the operating system that everybody needs.
+/// Services of the operating system that are needed everywhere.
 namespace Common::System {
 
-/// Defined in common_qt: it asks the screen.
+/// Defined in common_qt, because it needs the screen.
 bool isControlKeyDown();
 std::int32_t processorCount();
-/// In bytes; all ones when the system can't tell.
+/// Returns the size in bytes, or the highest possible number if it is unknown.
 std::uint64_t totalPhysicalMemory();
 
-/// With its parents; absolute paths only. True when it was made or was there.
+/// Creates a folder and its parents. The path must be absolute. Returns true if the folder exists afterwards.
 bool createDirectory(const std::string& path);
-/// Before the last backslash, else before the last slash, else nothing.
+/// Returns the part before the last backslash. If there is none, returns the part before the last slash, or
+/// nothing.
 std::string directoryOf(const std::string& path);
 Bastra::String programDataFolder();
-/// The documents folder: of those that the system has named, the first that still has our settings.
+/// Returns the documents folder. If the system has had several of them over time, this is the first one that
+/// still contains our settings.
 Bastra::String userFolder();
 
-/// The system's message for an error number.
+/// Returns the system's message for an error number.
 Bastra::String windowsErrorText(std::int32_t code);
 Bastra::String lastErrorText();
 

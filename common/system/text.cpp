@@ -7,8 +7,8 @@
 namespace Common {
 namespace {
 
-/// The part of the text that fits before the terminating zero. `continues` tells the
-/// units that belong to the character before them: no character is cut in half.
+/// Copies as much of the text as fits before the terminating zero. `continues` returns true for units that
+/// continue the previous character, so that no character is cut in half.
 template <typename Unit, typename Continues>
 void copyTruncated(const std::basic_string<Unit>& text, Unit* destination, std::size_t capacity,
                    Continues continues) {

@@ -8,9 +8,8 @@
 /// UTF-16 in `char16_t` in binary blocks, on disk and in plain C interfaces.
 namespace Common {
 
-/// At most `capacity` characters with the terminating zero, which is always written; a
-/// pair of surrogates is never cut in half. False, writing nothing, for a null pointer
-/// or no capacity.
+/// Copies as much text as fits in `capacity` characters, including the terminating zero. Never writes only a
+/// part of a character. Returns false and writes nothing if a pointer is null or if `capacity` is 0.
 bool toWide(const char* source, char16_t* destination, std::size_t capacity);
 bool toNarrow(const char16_t* source, char* destination, std::size_t capacity);
 

@@ -43,7 +43,7 @@ Bastra::String TimeSpan::toString(unsigned precision, bool showDays) const {
     const int length = std::snprintf(
         clock, sizeof clock, "%02llu:%02u:%02u.%06u", static_cast<unsigned long long>(shownHours),
         static_cast<unsigned>(total / 60 % 60), static_cast<unsigned>(total % 60), microseconds);
-    // Without the digits that aren't asked for, and without the point when none is.
+    // Remove the digits that aren't needed. If none is, also remove the point.
     text.append(clock, static_cast<std::size_t>(length) - (digits == 0 ? 7 : 6 - digits));
     return text;
 }

@@ -13,7 +13,7 @@ struct TimeSpan {
     std::uint32_t minutes = 0;
     std::uint32_t seconds = 0;
     std::uint32_t milliseconds = 0;
-    /// Of the second, the milliseconds included.
+    /// The fraction of the second, including the milliseconds.
     std::uint32_t microseconds = 0;
     bool negative = false;
     double totalSeconds = 0;

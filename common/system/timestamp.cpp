@@ -23,7 +23,7 @@ constexpr std::uint64_t dayTicks = 86'400 * secondTicks;
 constexpr sys_days firstDay{std::chrono::year(1601) / 1 / 1};
 constexpr sys_days lastDay{std::chrono::year(9999) / 12 / 31};
 
-/// Nothing for a time after the last day.
+/// Returns nothing for times after the last day.
 std::optional<DateTime> breakDown(std::int64_t signedTicks) {
     const auto ticks = static_cast<std::uint64_t>(signedTicks);
     const sys_days date = firstDay + std::chrono::days(ticks / dayTicks);
@@ -57,9 +57,10 @@ std::string dayOfYearText(const DateTime& time) {
     return "Day " + std::to_string(time.dayOfYear + 1) + " - ";
 }
 
-/// The day as `dayText` writes it, then the time of day; empty after the last day.
+/// Returns the day as formatted by `dayText`, followed by the time of day. Returns an empty string after the
+/// last day.
 Bastra::String format(Timestamp timestamp, unsigned precision, std::string (*dayText)(const DateTime&)) {
-    if (!breakDown(timestamp.ticks())) // rounding would carry the last ticks over to 0
+    if (!breakDown(timestamp.ticks())) // otherwise, rounding the last ticks would overflow to 0
         return {};
     const auto time = breakDown(timestamp.roundedTicks(std::min(precision, 6u)));
     if (!time)
@@ -99,7 +100,7 @@ void DateTime::roundToMilliseconds() {
     minute = 0;
     if (++hour < 24)
         return;
-    // The date stays.
+    // Don't change the date.
     hour = 23;
     minute = 59;
     second = 59;
@@ -113,7 +114,7 @@ Timestamp Timestamp::now() {
 }
 
 std::int32_t Timestamp::localBiasMinutes() const {
-    tzset(); // localtime_r alone would keep the zone that it saw first
+    tzset(); // without this, `localtime_r` would always use the time zone of its first call
     const std::time_t seconds = (m_ticks - unixEpoch) / ticksPerSecond;
     std::tm local{};
     localtime_r(&seconds, &local);
@@ -177,7 +178,8 @@ Timestamp Timestamp::fromUtcDateTime(const DateTime& time) {
 
 Timestamp Timestamp::fromLocalDateTime(const DateTime& time) {
     const Timestamp local = fromUtcDateTime(time);
-    // Its own bias is known only once it is UTC: the first guess is wrong near a change of the clocks.
+    // The bias depends on the UTC time, which isn't known yet. Near a clock change, the first guess can be
+    // wrong.
     const Timestamp guess = local + localBias(local);
     return local + localBias(guess);
 }

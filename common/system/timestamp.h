@@ -27,8 +27,7 @@ struct DateTime {
     void roundToMilliseconds();
 };
 
-/// The one time point of the system: 100-nanosecond ticks since 1601-01-01 00:00:00 UTC.
-/// 0 stands for "no time yet".
+/// A point in time, in ticks of 100 ns since 1601-01-01 00:00:00 UTC. 0 means that there is no time yet.
 class Timestamp {
 public:
     static constexpr std::int64_t ticksPerSecond = 10'000'000;
@@ -44,13 +43,15 @@ public:
     constexpr Timestamp operator-(std::int64_t ticks) const { return Timestamp(m_ticks - ticks); }
 
     static Timestamp now();
-    /// UTC = local time + bias, as in force at this time: in summer another one than in winter.
+    /// Returns UTC minus local time in minutes, at the time of this timestamp. The result is different in
+    /// summer and winter.
     std::int32_t localBiasMinutes() const;
 
-    /// Rounded half up to so many digits of the second (0 to 6, else it raises).
+    /// Returns the ticks, rounded half up to `precision` digits of the second. Throws if `precision` is
+    /// greater than 6.
     std::int64_t roundedTicks(unsigned precision) const;
 
-    // Empty for times after the year 9999.
+    // Except for `toJulianDateString`, these functions return an empty string for times after the year 9999.
     Bastra::String toUtcString(unsigned precision) const;
     Bastra::String toLocalString(unsigned precision) const;
     Bastra::String toUtcDayOfYearString(unsigned precision) const;

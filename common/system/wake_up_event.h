@@ -4,20 +4,20 @@
 
 namespace Common {
 
-/// Ends a thread's wait for something that can be read, from any other thread.
+/// Allows other threads to interrupt a thread that is waiting for data.
 class WakeUpEvent {
 public:
-    /// Raises `std::system_error`.
+    /// Throws `std::system_error` on failure.
     WakeUpEvent();
     WakeUpEvent(const WakeUpEvent&) = delete;
     WakeUpEvent& operator=(const WakeUpEvent&) = delete;
     ~WakeUpEvent();
 
-    /// From now on nobody waits, until `reset`.
+    /// Ends the wait. Until `reset` is called, new waits end immediately.
     void set();
     void reset();
 
-    /// False: there was nothing to read in time.
+    /// Returns true if there is something to read. Returns false if the time is up or the event has been set.
     bool waitUntilReadable(int handle, std::chrono::milliseconds timeout) const;
 
 private:

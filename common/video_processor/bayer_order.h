@@ -4,17 +4,18 @@
 
 namespace Common::VideoProcessor {
 
-/// A Bayer order, told by where red lies in the 2 x 2 cell at the image's corner.
+/// The order of the colors in a Bayer mosaic, given by the position of red in the 2 x 2 cell at the image's
+/// corner.
 struct RedSample {
     unsigned column, row;
 
-    /// The order of what is left when so many columns and rows are cut off at the corner.
+    /// Returns the order after removing columns and rows at this corner.
     RedSample afterCropping(unsigned columns, unsigned rows) const {
         return {(column + columns) % 2, (row + rows) % 2};
     }
 };
 
-/// Raises for formats that are no Bayer order.
+/// Throws if the format isn't a Bayer format.
 RedSample redSample(VideoFormat format);
 VideoFormat bayerFormat(RedSample red);
 

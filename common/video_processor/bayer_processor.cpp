@@ -45,7 +45,7 @@ boost::shared_ptr<Processor> HighBayerProcessor::clone() {
 }
 
 void HighBayerProcessor::process(const Rect& band) {
-    // The band's part that keeps two pixels off the image's edges; empty on small images.
+    // The part of the band that is at least two pixels away from the image's edges. Empty for small images.
     const std::uint32_t endX = band.x + band.width, endY = band.y + band.height;
     const std::uint32_t left = std::clamp(2U, band.x, endX), top = std::clamp(2U, band.y, endY);
     const std::uint32_t right = std::clamp(m_width - 2, band.x, endX);
@@ -53,7 +53,7 @@ void HighBayerProcessor::process(const Rect& band) {
 
     demosaicCells(m_mosaic, {band.x, band.y, band.width, top - band.y});
     demosaicCells(m_mosaic, {band.x, bottom, band.width, endY - bottom});
-    // Of three columns the middle one is written by both.
+    // If the image has only three columns, both calls write the middle one.
     demosaicCells(m_mosaic, {band.x, top, left - band.x, bottom - top});
     demosaicCells(m_mosaic, {right, top, endX - right, bottom - top});
     if (right > left)

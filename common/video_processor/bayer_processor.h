@@ -7,8 +7,7 @@
 
 namespace Common::VideoProcessor {
 
-/// Turns a Bayer frame into a frame of RGB24, RGB32 or RGB48 pixels. Arguments as for
-/// `convertBayerToRgb`.
+/// Converts a Bayer frame to RGB24, RGB32 or RGB48. The arguments are those of `convertBayerToRgb`.
 class BayerProcessor : public Processor {
 public:
     BayerProcessor(FrameHandle input, FrameHandle output, const std::int32_t* formatOverride,
@@ -20,7 +19,7 @@ protected:
     std::uint32_t m_height;
 };
 
-/// Every pixel takes its missing colours from its 2 x 2 cell.
+/// Takes the missing colors of each pixel from its 2 x 2 cell.
 class LowBayerProcessor final : public BayerProcessor {
 public:
     using BayerProcessor::BayerProcessor;
@@ -29,7 +28,7 @@ public:
     void process(const Rect& band) override;
 };
 
-/// Interpolates, but for the image's two outermost rows and columns: these are done as by
+/// Interpolates the missing colors. The two outermost rows and columns of the image are converted as by
 /// `LowBayerProcessor`.
 class HighBayerProcessor final : public BayerProcessor {
 public:

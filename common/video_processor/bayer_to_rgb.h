@@ -6,15 +6,15 @@
 
 namespace Common::VideoProcessor {
 
-/// The description of a demosaiced frame: RGB24, RGB32 or RGB48 by its bits a pixel
-/// (24, 32, 48). A type that holds colour pixels already comes back as a copy.
+/// Returns the data type of a Bayer frame after its conversion: RGB24, RGB32 or RGB48, with 24, 32 or 48 bits
+/// per pixel. If `input` already describes color pixels, returns a copy of it.
 DataTypeHandle bayerOutputDataType(std::int32_t outputBitDepth, DataTypeHandle input,
                                    const std::int32_t* formatOverride);
 
-/// The frame's mosaic in full colour, in a new frame. A frame of colour pixels comes back
-/// as a copy. `keepBitDepth` holds for RGB48 alone: 12-bit samples keep their values instead
-/// of filling 16 bits. `formatOverride` (1 to 4, or null) takes the place of the frame's own
-/// Bayer order; Monochrome frames need it.
+/// Converts a Bayer frame to a new frame with color pixels. If the frame already has color pixels, returns a
+/// copy. If `keepBitDepth` is true, 12-bit samples keep their values instead of filling 16 bits. This only
+/// affects RGB48. `formatOverride` (1 to 4, or null) replaces the frame's own Bayer order. It is required for
+/// Monochrome frames.
 FrameHandle convertBayerToRgb(std::int32_t outputBitDepth, FrameHandle frame, bool highQuality,
                               bool keepBitDepth, const std::int32_t* formatOverride,
                               BufferAllocator allocator);

@@ -14,7 +14,7 @@ namespace Common::VideoProcessor {
 namespace {
 
 struct Samples {
-    std::uint32_t perPixel = 0; ///< 0: the format doesn't exist at this depth
+    std::uint32_t perPixel = 0; ///< 0 if the format doesn't exist with this depth
     std::uint32_t bytes = 0;
 
     std::uint32_t pixelBytes() const { return perPixel * bytes; }
@@ -40,13 +40,13 @@ Samples samplesOf(const DataType& type) {
     }
 }
 
-/// For samples that have the wanted depth already, or none that can be scaled to it.
+/// Reports samples that already have the requested depth or can't be scaled to it.
 [[noreturn]] void raiseUnsupportedScaling(const char* depths, unsigned channels) {
     raise(text("Attempted to call function \"ippiScale_", depths, "_C", channels,
                "R\" which is not intended to be called."));
 }
 
-/// 16-bit samples are first shifted to the left.
+/// Before scaling 16-bit samples, shifts them to the left by `shift`.
 FrameHandle scaledTo8Bit(FrameHandle frame, const DataType& type, unsigned shift) {
     const Samples samples = samplesOf(type);
     if (samples.perPixel == 0)

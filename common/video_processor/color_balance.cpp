@@ -63,7 +63,7 @@ bool isSupportedFormat(VideoFormat format) {
 }
 
 GainSettings::GainSettings(FrameHandle frame) {
-    // All channels have as many pixels: the sums' ratios are those of the means.
+    // All channels have the same number of pixels, so the sums have the same ratios as the means.
     const ChannelSums sums = channelSums(frame);
     if (sums.red == 0 || sums.green == 0 || sums.blue == 0)
         return;

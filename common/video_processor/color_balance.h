@@ -4,15 +4,15 @@
 #include "common/data/frame.h"
 #include "common/data/video_format.h"
 
-/// Balances a camera's colours: measures a frame, and puts the gains that make it grey on
-/// average into the colour look-up step of the camera's conversions.
+/// Balances a camera's colors: measures a frame, and stores the gains that make it gray on average in the
+/// lookup table step of the camera's conversion.
 namespace Common::ColorBalance {
 
-/// Plain 8-bit colours.
+/// Returns true for plain 8-bit colors.
 bool isSupportedFormat(VideoFormat format);
 
-/// Factors that bring a frame's mean red and blue to its mean green. All are 1 when a
-/// channel is black. Frames of other formats raise.
+/// The gains that make the means of red and blue equal to the mean of green. If a channel is completely
+/// black, all gains are 1. Throws if the frame has an unsupported format.
 class GainSettings {
 public:
     explicit GainSettings(FrameHandle frame);
@@ -26,7 +26,7 @@ private:
     double m_blue = 1;
 };
 
-/// The gains as settings of the balancing step.
+/// The gains as settings for the balancing step.
 class ConversionSettings {
 public:
     explicit ConversionSettings(const GainSettings& gains);
@@ -36,7 +36,7 @@ private:
     Setting::Values m_settings;
 };
 
-/// A sequence without its last balancing step, in two parts: what came before and behind it.
+/// A sequence without its last balancing step, split into the steps before and after it.
 class CleanConversion {
 public:
     CleanConversion() = default;
@@ -50,7 +50,7 @@ private:
     Conversion::Sequence m_stepsAfter;
 };
 
-/// The two parts with a new balancing step between them.
+/// The sequence with a new balancing step between the two parts.
 class BalancedConversion {
 public:
     BalancedConversion(const CleanConversion& clean, const Setting::Values& settings);

@@ -32,7 +32,7 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
     const Words words;
     const SignedWords signedTag;
 
-    // Where a 16-bit lane of each pixel takes its samples from, as their upper bytes.
+    // For the 16-bit lane of each pixel, the positions of its samples, which become the upper bytes.
     alignas(16) std::uint8_t sampleIndices[3][16];
     for (std::size_t i = 0; i < 16; i += 2) {
         const std::size_t pair = i / 4 * 4;
@@ -46,7 +46,7 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
     const auto cbIndices = hn::LoadDup128(bytes, sampleIndices[1]);
     const auto crIndices = hn::LoadDup128(bytes, sampleIndices[2]);
 
-    // Sums have five bits behind the point: chroma x 2^8 times factor x 2^13, upper half.
+    // Sums have five fractional bits: the upper half of chroma x 2^8 times factor x 2^13.
     const YuvMatrix& matrix = format.matrix;
     const auto lumaScale = unsignedWords(matrix.lumaScale * 8192);
     const auto redCr = signedWords(matrix.redCr * 8192);
@@ -54,7 +54,7 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
     const auto greenCb = signedWords(-matrix.greenCb * 8192);
     const auto blueCb = signedWords(matrix.blueCb * 8192);
     const auto chromaZero = hn::Set(words, 0x8000);
-    // Rounds, makes up for the products' lost bits, and puts the range's lower end at 0.
+    // Rounds, compensates for the bits lost in the products, and moves the lower end of the range to 0.
     const double start = format.expandRange ? 16 : 0;
     const auto offset = signedWords(16 + 1 - 32 * (matrix.lumaOffset * matrix.lumaScale + start));
     // (v - 16) x 255 / 219 as (v - 16) + (v - 16) x 36 / 219.
@@ -92,14 +92,14 @@ void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, c
     });
 }
 
-/// The weighted sum of three channels, each weight x 2^16, for every byte.
+/// Calculates the weighted sum of three channels for every byte. Weights are stored as weight x 2^16.
 struct Weights {
     hn::Vec<Words> weight[3];
     hn::Vec<Words> offset;
 
     HWY_INLINE Weights(double first, double second, double third, double start)
         : weight{unsignedWords(first * 65536), unsignedWords(second * 65536), unsignedWords(third * 65536)},
-          // Rounds, and makes up for the products' lost bits.
+          // Rounds, and compensates for the bits lost in the products.
           offset(unsignedWords(start * 256 + 128 + 1)) {}
 
     template <typename V>
@@ -130,7 +130,7 @@ void rgbTo420(const std::uint8_t* const in[2], std::uint8_t* const luma[2], std:
     const auto weights = blueFirst ? Weights(0.098, 0.504, 0.257, 16) : Weights(0.257, 0.504, 0.098, 16);
     const auto lower = hn::Set(words, 0x00FF);
 
-    // Sums have seven bits behind the point: four pixels x 2^5 times weight x 2^16, upper half.
+    // Sums have seven fractional bits: the upper half of four pixels x 2^5 times weight x 2^16.
     const auto cbRed = signedWords(-0.148 * 65536), cbGreen = signedWords(-0.291 * 65536);
     const auto crBlue = signedWords(-0.071 * 65536), crGreen = signedWords(-0.368 * 65536);
     const auto strongest = signedWords(0.439 * 65536);
@@ -235,7 +235,7 @@ void addFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width)
 
 void weave422(const std::uint8_t* luma, const std::uint8_t* cb, const std::uint8_t* cr,
               std::size_t chromaStep, std::uint8_t* out, std::size_t pairs) {
-    // Each step by itself, for the compiler to make vectors of it.
+    // A separate loop for each step, so that the compiler can use vector instructions.
     const auto weave = [&](std::size_t step) HWY_ATTR {
         for (std::size_t i = 0; i < pairs; ++i) {
             out[4 * i] = luma[2 * i];

@@ -4,10 +4,11 @@
 #include <cstdint>
 #include <vector>
 
-/// Rows of colour pixels, one call a row, on whatever SIMD the processor has.
+/// Functions for rows of color pixels. Each call processes one row, with the vector instructions of this
+/// processor.
 namespace Common::VideoProcessor {
 
-/// How luma and chroma make a colour:
+/// How colors are calculated from luma and chroma:
 /// R = scale (Y - offset) + redCr Cr', G = … - greenCr Cr' - greenCb Cb', B = … + blueCb Cb'.
 struct YuvMatrix {
     double lumaScale, lumaOffset, redCr, greenCr, greenCb, blueCb;
@@ -20,42 +21,44 @@ struct YuvRowFormat {
     YuvMatrix matrix;
     bool chromaFirst = false;
     bool expandRange = false; ///< stretch the result from 16..235 to 0..255
-    bool blueFirst = false;   ///< of the result
+    bool blueFirst = false;   ///< the result begins with blue
 };
 
-/// 8-bit 4:2:2 samples to three bytes a pixel. The last pixel of an odd row takes the
-/// chroma of the pair before it.
+/// Converts 8-bit 4:2:2 samples to three bytes per pixel. If the width is odd, the last pixel uses the chroma
+/// of the pair before it.
 void yuv422ToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width, const YuvRowFormat& format);
 
-/// 4:2:2 words of 9 to 16 bits to three words a pixel, each as the table has its value cut to
-/// the depth's range. The last pixel of an odd row as above.
+/// Converts 4:2:2 samples of 9 to 16 bits to three 16-bit words per pixel. Each result is limited to the
+/// range of the depth, and then replaced by its entry in `levels`. If the width is odd, the last pixel uses
+/// the chroma of the pair before it.
 void yuv422ToRgb48(const std::uint8_t* in, std::uint8_t* out, std::size_t width, const YuvMatrix& matrix,
                    bool chromaFirst, const std::vector<std::uint16_t>& levels);
 
-/// The order of the bytes in a colour pixel of three or four.
+/// The order of the bytes in a color pixel of three or four bytes.
 struct RgbLayout {
     std::size_t pixelBytes;
     bool blueFirst;
 };
 
-/// Two rows of three bytes a pixel to two rows of luma and one of Cb, Cr pairs for each
-/// 2 x 2 block; the last column of an odd row has no pair.
+/// Converts two rows with three bytes per pixel to two rows of luma and one row with a pair of Cb and Cr for
+/// each 2 x 2 block. If the width is odd, there is no pair for the last column.
 void rgbTo420(const std::uint8_t* const in[2], std::uint8_t* const luma[2], std::uint8_t* chroma,
               std::size_t width, bool blueFirst);
 
 void rgbToGray(const std::uint8_t* in, std::uint8_t* out, std::size_t width, RgbLayout layout);
 void grayToRgb(const std::uint8_t* in, std::uint8_t* out, std::size_t width);
 
-/// Exchanges the first and the third byte of each pixel; `out` may be `in`.
+/// Swaps the first and the third byte of each pixel. `out` may be the same as `in`.
 void exchangeRedBlue(const std::uint8_t* in, std::uint8_t* out, std::size_t width, std::size_t pixelBytes);
 
-/// Four bytes a pixel to three.
+/// Converts four bytes per pixel to three.
 void dropFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width);
-/// Three bytes a pixel to four, the last being 0xFF.
+/// Converts three bytes per pixel to four. The last one is 0xFF.
 void addFourthByte(const std::uint8_t* in, std::uint8_t* out, std::size_t width);
 
-/// One row of a 4:2:0 picture to 8-bit 4:2:2 samples, luma first. `chromaStep` is the distance
-/// between two samples of Cb, and of Cr. The last pixel of an odd row takes its neighbour's Cb.
+/// Converts a row of a 4:2:0 picture to 8-bit 4:2:2 samples with luma first. `chromaStep` is the distance
+/// between two samples of Cb, and also between two samples of Cr. If the width is odd, the last pixel uses
+/// its neighbor's Cb.
 void weave422(const std::uint8_t* luma, const std::uint8_t* cb, const std::uint8_t* cr,
               std::size_t chromaStep, std::uint8_t* out, std::size_t width);
 

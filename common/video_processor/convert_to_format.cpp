@@ -19,11 +19,11 @@ namespace Common::VideoProcessor {
 namespace {
 
 [[noreturn]] void raiseUnsupportedConversion() {
-    // Logged once, by `convertToFormat`, with the names of both formats.
+    // `convertToFormat` logs this error with the names of both formats.
     raiseUnlogged("Conversion not supported.");
 }
 
-/// A new frame like the given one, but with other pixels.
+/// Returns a new frame with the same size and metadata, but with other pixels.
 FrameHandle newFrame(const FrameHandle& frame, VideoFormat format, std::uint32_t bitDepth,
                      std::uint32_t stride, std::uint32_t extraBytes = 0) {
     const DataTypeHandle type = frame->getDataType()->clone();
@@ -33,7 +33,7 @@ FrameHandle newFrame(const FrameHandle& frame, VideoFormat format, std::uint32_t
     return frame->createWithDataType(type, extraBytes, defaultAllocator);
 }
 
-/// Monochrome and Bayer frames; deeper ones are reduced to a new frame.
+/// Reduces Monochrome and Bayer frames to 8 bits. Returns a new frame if the given one has more bits.
 FrameHandle with8Bits(const FrameHandle& frame) {
     const std::uint32_t depth = getBitDepth(frame->getDataType());
     if (depth > 16)
@@ -43,12 +43,12 @@ FrameHandle with8Bits(const FrameHandle& frame) {
 
 // ------------------------------------------------ 4:2:0 pictures
 
-/// The planes of an 8-bit 4:2:0 picture follow each other, their rows without padding. Of
-/// the last column and row of an odd size there is luma alone.
+/// The planes of an 8-bit 4:2:0 picture. They follow each other, and their rows have no padding. If the size
+/// is odd, the last column and row contain only luma.
 struct Planes420 {
     std::size_t width, height;
     std::size_t chromaStep, chromaStride;
-    std::size_t cb, cr; ///< where they begin
+    std::size_t cb, cr; ///< offsets of their first samples
     std::size_t size;
 
     Planes420(VideoFormat format, std::size_t pictureWidth, std::size_t pictureHeight)
@@ -66,7 +66,8 @@ struct Planes420 {
         : Planes420(getVideoFormat(type), getWidth(type), getHeight(type)) {}
 
     std::uint32_t stride() const { return static_cast<std::uint32_t>(3 * width / 2); }
-    /// What rows of that stride lack for the planes of an odd width.
+    /// Returns how many bytes the planes need in addition to rows with this stride. This happens if the width
+    /// is odd.
     std::uint32_t extraBytes() const {
         return static_cast<std::uint32_t>(size - std::min(size, stride() * height));
     }
@@ -115,7 +116,7 @@ FrameHandle yuv420To422(FrameHandle frame, VideoFormat target) {
     const std::uint8_t* in = pixels420(frame, planes);
     const FrameHandle result = newFrame(frame, target, 8, 2 * getWidth(frame->getDataType()));
     const PixelRows out = pixelRows(result, 2);
-    const std::vector<std::uint8_t> gray(planes.width, 128); // for a picture of one row
+    const std::vector<std::uint8_t> gray(planes.width, 128); // used if the picture has only one row
     const auto chromaRow = [&](std::size_t plane, std::size_t y) {
         const std::size_t rows = planes.height / 2;
         return rows == 0 ? gray.data() : in + plane + std::min(y / 2, rows - 1) * planes.chromaStride;
@@ -160,7 +161,7 @@ FrameHandle rgbToYuv420(FrameHandle frame, VideoFormat target) {
     const FrameHandle result = newFrame(frame, target, 8, planes.stride(), planes.extraBytes());
     std::uint8_t* out = result->getBuffer()->getData();
 
-    std::vector<std::uint8_t> unused(planes.width); // the last row of an odd height has no chroma
+    std::vector<std::uint8_t> unused(planes.width); // for the last row of an odd height
     forEachRow((planes.height + 1) / 2, matrixCost * 3 * planes.width, [&](std::size_t pair) {
         const std::size_t y = 2 * pair, below = std::min(y + 1, planes.height - 1);
         const std::uint8_t* const rows[2] = {in.row(y), in.row(below)};
@@ -211,7 +212,7 @@ FrameHandle rgbToMonochrome(FrameHandle frame, VideoFormat target) {
     return result;
 }
 
-/// Stays a mosaic: only the depth changes.
+/// Returns a frame that still contains the mosaic. Only the bit depth changes.
 FrameHandle bayerToMonochrome(FrameHandle frame, VideoFormat) {
     if (getBitDepth(frame->getDataType()) < 8)
         raiseUnsupportedConversion();

@@ -5,12 +5,12 @@
 
 namespace Common::VideoProcessor {
 
-/// The frame in another video format; raises where no conversion exists.
+/// Converts a frame to another video format. Throws if there is no conversion.
 ///
-/// The given frame itself comes back when it has the format already, and for Bayer frames
-/// of 8 bits asked for in monochrome. RGB24 and BGR24 into each other, and formats 9 and 10
-/// into each other, are converted in place: clone a shared frame first. All else gives a
-/// new frame and leaves the given one as it was.
+/// If the frame already has this format, returns it unchanged. The same applies to 8-bit Bayer frames if
+/// `target` is Monochrome. Conversions between RGB24 and BGR24, and between `YCbCr422Bt601` and
+/// `CbYCr422Bt601`, modify the given frame. So clone it first if other code uses it. All other conversions
+/// return a new frame and don't modify the given one.
 FrameHandle convertToFormat(FrameHandle frame, VideoFormat target);
 
 } // namespace Common::VideoProcessor

@@ -13,13 +13,13 @@ namespace Common::VideoProcessor {
 
 namespace {
 
-/// Adds a row to the counts. Neighbours are counted in `tables` of their own, one after the
-/// other: they often have the same value, and would wait for each other's count.
+/// Adds a row to the counts. Neighboring pixels often have the same value, and incrementing a count has to
+/// wait for the previous increment of the same count. So neighbors are counted in different tables.
 template <typename Sample, unsigned step, unsigned tables>
 void countRow(const std::uint8_t* row, std::size_t width, unsigned bits, std::uint32_t* counts) {
     constexpr unsigned colors = std::min(step, 3u), pixelBytes = step * sizeof(Sample);
     if (sizeof(Sample) == 1)
-        bits = 8; // as the compiler now knows
+        bits = 8; // tells the compiler that this is a constant
     const std::uint32_t maxValue = (1u << bits) - 1;
     const auto countPixel = [&](std::size_t x, unsigned table) {
         for (unsigned color = 0; color < colors; ++color) {
@@ -65,7 +65,7 @@ std::vector<std::uint32_t> countValues(FrameHandle frame, unsigned samplesPerPix
         bits <= 8 ? counterFor<std::uint8_t>(samplesPerPixel) : counterFor<std::uint16_t>(samplesPerPixel);
     const std::size_t size = std::size_t(std::min(samplesPerPixel, 3u)) << bits;
 
-    constexpr std::size_t cost = 4; // that of a sample, in bytes to copy
+    constexpr std::size_t cost = 4; // of a sample, in bytes to copy
     const unsigned bands = bandCount(height, cost * width * samplesPerPixel);
     std::vector<std::vector<std::uint32_t>> counts(bands);
     workerPool.run(bands, [&](unsigned band) {

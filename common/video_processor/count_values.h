@@ -7,9 +7,9 @@
 
 namespace Common::VideoProcessor {
 
-/// How often each value occurs in a frame of plain pixels: 2^bits counts for each colour, colour
-/// after colour as they lie in memory. A fourth sample of a pixel is left out, bits above the
-/// depth are ignored. `bits` is at most 16, a sample takes two bytes from 9 on.
+/// Returns how often each value occurs in a frame of plain pixels. There are 2^bits counts for each color,
+/// one color after the other, in their order in memory. A fourth sample of a pixel and bits above the depth
+/// are ignored. `bits` can be at most 16. Samples of more than 8 bits have two bytes.
 std::vector<std::uint32_t> countValues(FrameHandle frame, unsigned samplesPerPixel, unsigned bits);
 
 } // namespace Common::VideoProcessor

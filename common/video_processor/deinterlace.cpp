@@ -38,7 +38,7 @@ FrameHandle deinterlace(FrameHandle frame, BufferAllocator allocator) {
     const FrameHandle result = frame->createWithDataType(resultType, 0, allocator);
     const PixelRows out = pixelRows(result, pixelBytes);
     const std::size_t rowBytes = std::size_t(getWidth(type)) * pixelBytes;
-    // The first field has the middle row of an odd number.
+    // If the number of rows is odd, the middle one belongs to the first field.
     const std::size_t secondField = (getHeight(type) + 1) / 2;
     forEachRow(getHeight(resultType), rowBytes, [&](std::size_t y) {
         std::memcpy(out.row(y), in.row(y / 2 + (y % 2 ? secondField : 0)), rowBytes);

@@ -4,11 +4,12 @@
 
 namespace Common::VideoProcessor {
 
-/// A frame whose two fields follow each other as a new frame with their rows in turns. It has
-/// an even number of rows, and none of the few that analogue television adds below the picture.
+/// Returns a new frame with alternating rows from the two fields, which are stored one after the other in
+/// `frame`. The new frame has an even number of rows. It lacks the few rows that analog television adds below
+/// the picture.
 FrameHandle deinterlace(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
 
-/// The description of the new frame.
+/// Returns the data type of the new frame.
 DataTypeHandle deinterlacedDataType(DataTypeHandle type);
 
 } // namespace Common::VideoProcessor

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <type_traits>
 
-// Compiled once for each set of vector instructions; the best one is chosen at run time.
+// Compiled once for each set of vector instructions. The best one is chosen at run time.
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "common/video_processor/demosaic.cpp"
 #include <hwy/foreach_target.h>
@@ -17,7 +17,7 @@ namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-/// A sample and the sums of those around it.
+/// A sample and the sums of its neighbors.
 template <typename Value>
 struct Neighbourhood {
     Value centre;
@@ -38,8 +38,8 @@ Value twice(Value value) {
     return value + value;
 }
 
-// The four rules, in eighths, for single samples and for vectors of them. A row has one
-// colour beside green; "other" is the one of the rows above and below.
+// The four interpolation rules, in eighths, for single samples and for vectors of them. Each row contains
+// green and one more color. "Other" is the color that only the rows above and below contain.
 template <typename Value>
 Value greenAtColour(const Neighbourhood<Value>& n) {
     return twice(twice(n.centre) + n.beside + n.vertical) - n.besideFar - n.verticalFar;
@@ -74,7 +74,8 @@ public:
         const std::size_t end = std::size_t(region.y) + region.height;
         for (std::size_t y = region.y; y + 2 <= end; y += 2)
             cellRow(region, y);
-        // An odd last row shares the one before, which is written again.
+        // If the number of rows is odd, the last one uses the samples of the row before, which is written
+        // again.
         if (region.height % 2 != 0)
             cellRow(region, end == 1 ? 0 : end - 2);
     }
@@ -89,10 +90,11 @@ public:
     }
 
 private:
-    // What passes vectors on is always inlined: calls would send them through memory.
+    // Functions that pass vectors to others are always inlined, because calls would have to store the vectors
+    // in memory.
     //
-    // Vectors hold the samples of even and of odd columns apart, each in a lane of twice its
-    // size: a pair of neighbours in memory is such a lane already.
+    // Vectors hold the samples of even and of odd columns separately. Each sample has a lane of twice its
+    // size, because a pair of neighboring samples in memory already has this size.
     using Wide = std::conditional_t<sizeof(In) == 1, std::int16_t, std::int32_t>;
     static constexpr int sampleBits = 8 * sizeof(In);
     static constexpr hn::ScalableTag<In> samples{};
@@ -106,8 +108,8 @@ private:
         Columns operator+(const Columns& other) const { return {even + other.even, odd + other.odd}; }
     };
 
-    /// Calls work(x) for whole vectors of columns, the last of which may do some a second time.
-    /// Returns where it ended: at the beginning where not even one fits.
+    /// Calls work(x) for complete vectors of columns. The last call may process some columns again. Returns
+    /// the column after the last vector, or `x` if there isn't space for a single one.
     template <typename Work>
     HWY_INLINE static std::size_t byVectors(std::size_t x, std::size_t end, const Work& work) {
         const std::size_t step = hn::Lanes(samples);
@@ -120,7 +122,7 @@ private:
         return end;
     }
 
-    /// Cameras may end their rows at odd bytes.
+    /// The rows of some cameras begin at odd addresses.
     typedef In Sample [[gnu::aligned(1)]];
     const Sample* input(std::size_t x, std::size_t y) const {
         return reinterpret_cast<const Sample*>(m_mosaic.input.row(y)) + x;
@@ -134,12 +136,12 @@ private:
         return reinterpret_cast<Out*>(m_mosaic.output.row(y)) + x * channels;
     }
     bool isRedRow(std::size_t y) const { return y % 2 == m_mosaic.redRow; }
-    /// Whether the sample is a red or a blue one.
+    /// Returns true if the sample is red or blue.
     bool isColour(std::size_t x, std::size_t y) const {
         return (x + y) % 2 == (m_mosaic.redColumn + m_mosaic.redRow) % 2;
     }
 
-    /// `colour` is the one of the row's own samples.
+    /// `colour` is the color that the row contains besides green.
     void put(std::size_t x, std::size_t y, bool isRedRow, int colour, int green, int other) const {
         Out* pixel = output(x, y);
         pixel[0] = static_cast<Out>((isRedRow ? colour : other) >> m_right << m_left);
@@ -164,7 +166,7 @@ private:
                 hn::BitCast(lanes, hn::ShiftRight<sampleBits>(pairs))};
     }
 
-    /// The output's channel values, in the order of their columns.
+    /// Returns the values of the output's channel in the order of their columns.
     HWY_INLINE auto merged(const Columns& values) const {
         if constexpr (sizeof(In) == 1) {
             return hn::BitCast(samples, hn::Or(values.even, hn::ShiftLeft<sampleBits>(values.odd)));
@@ -222,14 +224,14 @@ private:
                 Columns{limited(otherAtGreen(even)), limited(otherAtColour(odd))});
     }
 
-    /// The cells of rows y and y + 1, written to those rows that lie in the region.
+    /// Processes the cells in the rows y and y + 1, but writes only the rows in the region.
     void cellRow(const Rect& region, std::size_t y) const {
         const std::size_t end = std::size_t(region.x) + region.width, pairsEnd = end - region.width % 2;
         std::size_t x = byVectors(region.x, pairsEnd, [&](std::size_t x) { manyCells(region, x, y); });
         for (; x < pairsEnd; x += 2)
             for (const std::size_t column : {x, x + 1})
                 oneCell(region, x, y, column);
-        // An odd last column shares the one before.
+        // If the number of columns is odd, the last one uses the samples of the column before.
         if (x < end)
             oneCell(region, x == 0 ? 0 : x - 1, y, x);
     }

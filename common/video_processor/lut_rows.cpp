@@ -14,8 +14,9 @@ using ByteVector = hn::Vec<Bytes>;
 using WordVector = hn::Vec<Words>;
 using Floats = hn::ScalableTag<float>;
 
-/// A table as vectors of 16 entries. Each but the first of a half holds how its entries differ
-/// from those before, so that a value gathers its entry from all vectors up to its own.
+/// A table as vectors of 16 entries. In each half of the table, the first vector contains the entries
+/// themselves, and the others contain the differences from the previous vector. So the entry for a value is
+/// the combination of all vectors up to the one with this value.
 class VectorTable {
 public:
     explicit HWY_INLINE VectorTable(const ByteTable& table) {
@@ -36,7 +37,7 @@ public:
 private:
     using Row = std::uint8_t[hn::MaxLanes(Bytes())];
 
-    /// 0 for values above 127.
+    /// Returns 0 for values above 127.
     static HWY_INLINE ByteVector gather(const Row* differences, ByteVector values) {
         const Bytes bytes;
         const hn::RebindToSigned<Bytes> signedBytes;
@@ -88,12 +89,12 @@ void lookUpGray(const std::uint8_t* in, std::uint8_t* out, std::size_t pixels, c
     });
 }
 
-/// Of products of two bytes.
+/// Divides products of two bytes by 255.
 HWY_INLINE WordVector dividedBy255(WordVector value) {
     return hn::ShiftRight<8>(hn::Add(hn::Add(value, hn::Set(Words(), 1)), hn::ShiftRight<8>(value)));
 }
 
-/// part * 255 / whole, where the part isn't the greater one.
+/// Returns part * 255 / whole. `part` must not be greater than `whole`.
 template <typename Half>
 HWY_INLINE auto quotient(Half part, Half whole) {
     const Floats floats;
@@ -129,7 +130,7 @@ HWY_INLINE WordColor withSaturation(WordColor color, SaturationChange change) {
     const auto kept = hn::IfThenZeroElse(hn::Eq(saturation, hn::Zero(words)), changed);
     const auto newRange = dividedBy255(hn::Mul(kept, maxSample));
     const auto newMinSample = hn::Sub(maxSample, newRange);
-    // Where the middle sample lies between the others is the hue.
+    // The position of the middle sample between the others determines the hue.
     const auto newMiddle = hn::Add(
         newMinSample, dividedBy255(hn::Mul(scaledQuotient(hn::Sub(middle, minSample), range), newRange)));
 

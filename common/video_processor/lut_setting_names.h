@@ -2,14 +2,14 @@
 
 #include "common/bastra/string.h"
 
-/// The names under which the look-up-table filters keep their settings.
+/// The names of the settings for filters with lookup tables.
 namespace Common::Lut {
 
-/// The word behind the prefix and a blank; alone when the prefix is empty.
+/// Returns the prefix, a space and the word. If the prefix is empty, returns only the word.
 Bastra::String settingName(const Bastra::String& prefix, const char* word);
-/// For "Gain".
+/// Returns the name of the setting for the gain.
 Bastra::String gainSettingName(const Bastra::String& prefix);
-/// The prefix of the planes red 0, green 1 and blue 2; others raise.
+/// Returns the prefix for the planes 0 (red), 1 (green) and 2 (blue). Throws for other planes.
 const char* planeName(unsigned plane);
 Bastra::String planeGainSettingName(unsigned plane);
 

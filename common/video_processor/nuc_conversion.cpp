@@ -21,7 +21,7 @@ constexpr std::uint32_t calibrationBitDepth = 10;
 constexpr double maximumGain = 8;
 constexpr unsigned channelCount = 3;
 
-/// What the frames of one calibration have in common.
+/// Properties that all frames of a calibration must have in common.
 struct Shape {
     VideoFormat format;
     std::uint32_t width;
@@ -41,7 +41,7 @@ struct Shape {
     raise(text(what, " \"", type->toString(), "\" not supported."));
 }
 
-/// `names` begins the message: the frames that should be alike.
+/// Throws if the shapes differ. `names` says which frames this concerns, and begins the error message.
 void checkSameShape(const Shape& first, const Shape& other, const char* names) {
     const auto check = [names](bool same, const char* difference) {
         if (!same)
@@ -58,7 +58,7 @@ void forEachRowOf(const FrameHandle& frame, const Shape& shape, Visit visit) {
     const auto rows = VideoProcessor::pixelRows(frame, sizeof(Sample));
     for (std::uint32_t y = 0; y < shape.height; ++y) {
         visit(y, [row = rows.row(y)](std::uint32_t x) {
-            Sample sample; // a padded row may begin at an odd address
+            Sample sample; // copied, because a padded row may begin at an odd address
             std::memcpy(&sample, row + x * sizeof sample, sizeof sample);
             return sample;
         });
@@ -74,7 +74,7 @@ void forEachRow(const FrameHandle& frame, const Shape& shape, Visit visit) {
         forEachRowOf<std::uint8_t>(frame, shape, visit);
 }
 
-/// The frames' colour filter: red 0, green 1, blue 2; monochrome frames have channel 0 alone.
+/// The channel of each pixel: 0 for red, 1 for green, 2 for blue. Monochrome frames have only channel 0.
 class Channels {
 public:
     explicit Channels(VideoFormat format) : m_cell(cell(format)) {}
@@ -105,7 +105,7 @@ Word toWord(double value) {
     return Word(std::clamp<double>(value, Limits::min(), Limits::max()));
 }
 
-/// A gain or offset image, with the words that `word(pixel)` gives.
+/// Creates a gain or offset image. `word(pixel)` returns the value for each pixel.
 template <typename Word, typename MakeWord>
 FrameHandle makeImage(const DataTypeHandle& darkType, const Shape& shape, MakeWord word) {
     const DataTypeHandle type = darkType->clone();
@@ -118,8 +118,8 @@ FrameHandle makeImage(const DataTypeHandle& darkType, const Shape& shape, MakeWo
     return Frame::create(type, buffer, Timestamp(), 0);
 }
 
-/// The gain that brings each pixel's corrected light to its channel's reference: the
-/// brightest pixel that doesn't stand out from the mean.
+/// Returns the gain that brings the corrected light of each pixel to its channel's reference. The reference
+/// is the brightest pixel that isn't much brighter than the mean.
 std::vector<double> gains(const std::vector<double>& light, const Shape& shape) {
     const Channels channels(shape.format);
     const auto forEachPixel = [&](auto visit) {
@@ -166,7 +166,7 @@ void CalibrationFrames::add(const FrameHandle& frame) {
     if (!isSupportedDataType(type))
         raiseUnsupported("Video format", type);
     const Shape shape(type);
-    VideoProcessor::pixelRows(frame, shape.sampleBytes()); // checked before the sums are sized by it
+    VideoProcessor::pixelRows(frame, shape.sampleBytes()); // check this before allocating memory for the sums
     if (m_first)
         checkSameShape(Shape(m_first->getDataType()), shape, "The calibration's");
     else
@@ -199,7 +199,7 @@ void calibrate(const CalibrationFrames& darkSet, const CalibrationFrames& lightS
     const double mean = double(total) / double(std::max<std::size_t>(dark.size(), 1));
     const double scale = std::ldexp(1, int(calibrationBitDepth) - int(shape.bitDepth));
 
-    // Everything is worked out before the first file is touched.
+    // Calculate everything before writing the first file.
     FrameHandle gainImage, offsetImage;
     if (gain) {
         checkSameShape(shape, Shape(lightSet.first()->getDataType()), "Dark and light");

@@ -7,23 +7,23 @@
 #include <string>
 #include <vector>
 
-/// Non-uniformity calibration: what a sensor's pixels do differently, measured on frames of
-/// a covered and of an evenly lit sensor, and the files that carry it to the correction.
+/// Non-uniformity calibration. Measures the differences between a sensor's pixels, using frames of the
+/// covered and of the evenly lit sensor, and stores them in files for the correction.
 namespace Common::Nuc {
 
-/// Frames in each set that a calibration takes.
+/// Number of frames in each set for a calibration.
 inline constexpr unsigned frameCount = 128;
-/// A gain file's word for a gain of 1.
+/// The value in a gain file that stands for a gain of 1.
 inline constexpr unsigned unityGain = 8191;
 
-/// Gain files ("gdf") and offset files ("shf") begin with this; rows of 16-bit words follow.
+/// Gain files ("gdf") and offset files ("shf") begin with this header, followed by rows of 16-bit words.
 #pragma pack(push, 1)
 struct CalibrationHeader {
     std::uint32_t bitDepth;
     std::uint32_t width;
     std::uint32_t stride;
     std::uint32_t height;
-    /// In units of 1/128 of a 10-bit level, as the offset words are.
+    /// In units of 1/128 of a 10-bit level, like the offsets.
     double darkLevel;
 };
 #pragma pack(pop)
@@ -37,25 +37,25 @@ struct SensorDefectInfo {
     };
     std::int32_t width = 0;
     std::int32_t height = 0;
-    /// In the order found.
+    /// In the order in which they were found.
     std::list<Position> defects;
 };
 using SensorDefectInfoHandle = boost::shared_ptr<SensorDefectInfo>;
 
-/// Monochrome or Bayer with 8, 10, 12, 14 or 16 bits.
+/// Returns true for Monochrome and Bayer formats with 8, 10, 12, 14 or 16 bits.
 bool isSupportedDataType(DataTypeHandle type);
 
-/// Frames of one kind and size, added up as they come.
+/// The sums of several frames with the same format and size.
 class CalibrationFrames {
 public:
-    /// Raises when the frame isn't like the first one, or of no supported kind.
+    /// Throws if the frame's format isn't supported or differs from the first frame.
     void add(const FrameHandle& frame);
     void clear() { *this = CalibrationFrames(); }
 
     unsigned count() const { return m_count; }
-    /// Empty when there is none.
+    /// Returns null if there is none.
     const FrameHandle& first() const { return m_first; }
-    /// Of each pixel, row after row.
+    /// Contains a sum for each pixel, row by row.
     const std::vector<std::uint32_t>& sums() const { return m_sums; }
 
 private:
@@ -64,13 +64,13 @@ private:
     unsigned m_count = 0;
 };
 
-/// Writes the files asked for. Both sets have `frameCount` frames, all of one kind and size; the
-/// light ones are needed for the gain alone.
+/// Writes the gain file, the offset file or both. Both sets must have `frameCount` frames, all with the same
+/// format and size. `light` is only needed for the gain.
 void calibrate(const CalibrationFrames& dark, const CalibrationFrames& light, bool gain, bool offset,
                const std::string& gainPath, const std::string& offsetPath);
 
-/// Bright pixels of the dark frame, then dark pixels of the light frame; one that is both
-/// comes twice. Stops at `limit` pixels, 0 meaning none.
+/// Returns the bright pixels of the dark frame, followed by the dark pixels of the light frame. A pixel can
+/// be in both lists. Stops after `limit` pixels, unless `limit` is 0.
 SensorDefectInfoHandle findSensorDefects(FrameHandle darkFrame, FrameHandle lightFrame, int limit);
 
 void writeSensorDefectFile(const std::string& path, SensorDefectInfoHandle info);

@@ -15,7 +15,7 @@ namespace {
 using Floats = hn::ScalableTag<float>;
 using Integers = hn::RebindToSigned<Floats>;
 
-/// Of as many words as there are floats.
+/// Corrects as many samples as a vector has floats.
 template <typename Samples>
 HWY_INLINE auto corrected(Samples samples, hn::Vec<hn::Half<Words>> gains,
                           hn::Vec<hn::Half<SignedWords>> offsets, const NucCorrection& correction) {
@@ -24,7 +24,7 @@ HWY_INLINE auto corrected(Samples samples, hn::Vec<hn::Half<Words>> gains,
     const auto number = [&](auto words)
                             HWY_ATTR { return hn::ConvertTo(floats, hn::PromoteTo(integers, words)); };
     const auto zero = hn::Zero(floats), full = hn::Set(floats, correction.fullScale);
-    // Comes out as exactly 1 for 8191.
+    // For 8191, the result is exactly 1.
     const auto gain = hn::Mul(number(gains), hn::Set(floats, 1.0F / 8191));
     const auto value =
         hn::MulAdd(number(samples), gain, hn::Mul(number(offsets), hn::Set(floats, correction.offsetUnit)));
@@ -35,7 +35,7 @@ HWY_INLINE auto corrected(Samples samples, hn::Vec<hn::Half<Words>> gains,
     return hn::DemoteTo(hn::Half<Words>(), hn::ConvertTo(integers, result));
 }
 
-/// As many samples as a vector has words.
+/// Corrects as many samples as a vector has words.
 template <typename Sample>
 HWY_INLINE void correctVector(const std::uint8_t* in, std::uint8_t* out, const std::uint16_t* gains,
                               const std::int16_t* offsets, const NucCorrection& correction) {

@@ -3,14 +3,14 @@
 #include <cstddef>
 #include <cstdint>
 
-/// Rows of a sensor's samples, each with a gain and an offset of its own, one call a row.
+/// Functions for rows of a sensor's samples, each with its own gain and offset. Each call processes one row.
 namespace Common::VideoProcessor {
 
-/// How samples of 8 to 16 bits are corrected. With the gain g = gain word / 8191, a sample becomes
-/// sample * g + offset word * `offsetUnit`. What lies then between 0 and full scale is brought back
-/// to the sensor's dark level: (value - `dark` * g) * `stretch`. It ends cut to a whole number.
+/// How samples of 8 to 16 bits are corrected. With the gain g = gain word / 8191, a sample becomes sample * g
+/// + offset word * `offsetUnit`. If the result is between 0 and full scale, the sensor's dark level is
+/// restored: (value - `dark` * g) * `stretch`. Finally, the value is rounded down.
 struct NucCorrection {
-    /// The dark level is in offset words.
+    /// `darkLevel` is in the same unit as the offset words.
     NucCorrection(unsigned bitDepth, double darkLevel);
 
     std::size_t sampleBytes;

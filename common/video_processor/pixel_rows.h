@@ -14,7 +14,7 @@
 
 namespace Common::VideoProcessor {
 
-/// Where a frame's pixels lie: `stride` bytes from one row to the next.
+/// The position of a frame's pixels in memory. `stride` is the number of bytes from one row to the next.
 struct PixelRows {
     std::uint8_t* first;
     std::size_t stride;

@@ -23,13 +23,13 @@ class Processor {
 public:
     Processor(FrameHandle input, FrameHandle output);
 
-    /// The same operation on the same frames, for another band.
+    /// Returns the same operation on the same frames, for another band.
     virtual boost::shared_ptr<Processor> clone() = 0;
-    /// Writes the output's rows of this band, and no others.
+    /// Writes the output's rows in this band, and no others.
     virtual void process(const Rect& band) = 0;
 
 protected:
-    // Owned by a shared pointer made from the concrete type.
+    // Not virtual, because the owner is a shared pointer created from the concrete type.
     ~Processor() = default;
 
     FrameHandle m_input;

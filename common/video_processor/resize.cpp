@@ -18,7 +18,7 @@ namespace Common::VideoProcessor {
 
 namespace {
 
-/// Where the centres of `target` pixels lie among `source` ones.
+/// Returns the positions of the centers of `target` pixels among `source` pixels.
 std::vector<Neighbours> neighbours(std::uint32_t source, std::uint32_t target) {
     std::vector<Neighbours> result(target);
     const double step = double(source) / target, last = source - 1;
@@ -61,8 +61,9 @@ private:
     boost::shared_ptr<const RowMix> m_columns;
 };
 
-/// The source column, or row, of each target one in a mosaic. A last odd one repeats the first of
-/// the last cell; where there is no whole cell, both of a cell are the only one.
+/// Returns the source column for each target column of a mosaic. Also works for rows. If the number of target
+/// columns is odd, the last one repeats the first column of the last cell. If the source has only one column,
+/// it is used for both columns of each cell.
 std::vector<std::uint32_t> cellSources(std::uint32_t source, std::uint32_t target) {
     const std::uint32_t cells = std::max(target / 2, 1U), lastCell = std::max(source / 2, 1U) - 1;
     std::vector<std::uint32_t> result;
@@ -87,7 +88,7 @@ void resizeMosaic(const FrameHandle& frame, const FrameHandle& result, std::uint
                [&](std::size_t y) { pickColumns(in.row(rows[y]), out.row(y), columns, pixelBytes); });
 }
 
-/// Half the size exactly, in 8 bits: the usual preview.
+/// Reduces an 8-bit frame to exactly half its size. This is the usual case for previews.
 void halve(const FrameHandle& frame, const FrameHandle& result) {
     const PixelRows in = pixelRows(frame, 1), out = pixelRows(result, 1);
     const std::size_t width = getWidth(result->getDataType());
@@ -97,7 +98,7 @@ void halve(const FrameHandle& frame, const FrameHandle& result) {
 
 FrameHandle resized(const FrameHandle& frame, const DataTypeHandle& target, const BufferAllocator& allocator);
 
-/// Every so many samples of each row, in the new size.
+/// Returns a resized plane that consists of every `step`th sample in a row, beginning with `first`.
 FrameHandle resizedPlane(const FrameHandle& frame, std::uint32_t first, std::uint32_t step,
                          std::uint32_t width, std::uint32_t newWidth, std::uint32_t newHeight) {
     const DataTypeHandle type = frame->getDataType();
@@ -124,7 +125,8 @@ void weave(const std::uint8_t* luma, const std::uint8_t* const chroma[2], bool c
     }
 }
 
-/// The luma and each of the two chromas by itself. A last odd pixel takes its neighbour's chroma.
+/// Resizes luma and the two chroma channels separately. If the width is odd, the last pixel uses its
+/// neighbor's chroma.
 void resize422(const FrameHandle& frame, const FrameHandle& result) {
     const DataTypeHandle source = frame->getDataType(), target = result->getDataType();
     const std::uint32_t width = getWidth(source), newWidth = getWidth(target), newHeight = getHeight(target);
@@ -133,7 +135,7 @@ void resize422(const FrameHandle& frame, const FrameHandle& result) {
     const std::uint32_t pairs = std::max(width / 2, 1U), newPairs = (newWidth + 1) / 2;
     const FrameHandle luma = resizedPlane(frame, 1 - chroma, 2, width, newWidth, newHeight);
     const FrameHandle cb = resizedPlane(frame, chroma, 4, pairs, newPairs, newHeight);
-    // A single column has no other one.
+    // A frame with a single column has only one chroma channel.
     const FrameHandle cr = width > 1 ? resizedPlane(frame, chroma + 2, 4, pairs, newPairs, newHeight) : cb;
 
     const PixelRows lumaRows = pixelRows(luma, bytes), cbRows = pixelRows(cb, bytes),

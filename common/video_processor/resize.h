@@ -4,11 +4,11 @@
 
 namespace Common::VideoProcessor {
 
-/// The frame in the width, height and stride of the target type, which is of the same format and
-/// depth: the frame itself when they are its own, else a new one.
+/// Returns the frame with the width, height and stride of `target`, which must have the same format and
+/// depth. If the frame already has this size, returns it unchanged. Otherwise, returns a new frame.
 ///
-/// Bayer frames are made of whole 2 x 2 cells, all others mixed from the nearest four pixels; in 4:2:2
-/// these are luma, or pairs.
+/// Bayer frames are assembled from complete 2 x 2 cells. In all others, each pixel is mixed from the nearest
+/// four pixels. In 4:2:2 frames, this is done separately for luma and for the pairs with the chroma.
 FrameHandle resize(FrameHandle frame, DataTypeHandle target, BufferAllocator allocator);
 
 } // namespace Common::VideoProcessor

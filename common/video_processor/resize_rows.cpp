@@ -13,7 +13,7 @@ namespace Common::VideoProcessor {
 namespace HWY_NAMESPACE {
 namespace {
 
-/// 8-bit samples x 2^7, mixed from two rows.
+/// Mixes two rows of 8-bit samples. The result is multiplied by 2^7.
 void mixRows(const std::uint8_t* upper, const std::uint8_t* lower, double lowerWeight, std::int16_t* out,
              std::size_t samples) {
     const SignedWords words;
@@ -31,7 +31,7 @@ void mixRows(const std::uint8_t* upper, const std::uint8_t* lower, double lowerW
                                            (((lower[i] - upper[i]) * 128 * weight + 0x4000) >> 15));
 }
 
-/// Four columns at a time, or one column's channels four times.
+/// Each group of four lanes contains either four columns or the channels of one column.
 template <std::size_t channels>
 void mixColumns(const RowMix& mix, const std::int16_t* in, std::uint8_t* out) {
     constexpr int weightBits = 14, sampleBits = 7, shift = weightBits + sampleBits;
@@ -63,7 +63,7 @@ void mixColumns(const RowMix& mix, const std::int16_t* in, std::uint8_t* out) {
 
     std::size_t column = 0;
     if (!mix.byteIndices.empty()) {
-        // Three channels come with a fourth sample that the next pixel overwrites.
+        // With three channels, a fourth sample is written, too. The next pixel overwrites it.
         constexpr std::size_t step = channels == 1 ? 4 : 1, spare = channels == 3 ? 2 : 0;
         alignas(16) static constexpr std::uint8_t threeOfFour[16] = {0,  1,  2,  4,  5, 6, 8, 9,
                                                                      10, 12, 13, 14, 0, 0, 0, 0};
@@ -195,7 +195,7 @@ RowMix::RowMix(const std::vector<Neighbours>& columns, std::size_t sourceWidth, 
     for (std::size_t i = 0; i + 4 <= columns.size(); i += 4)
         for (std::size_t j = i; j < i + 4; ++j) {
             const std::size_t left = columns[j].first - columns[i].first;
-            if (left + 1 >= vectorWords) { // a small picture of a large one
+            if (left + 1 >= vectorWords) { // happens if the picture becomes much smaller
                 byteIndices.clear();
                 return;
             }
@@ -204,7 +204,7 @@ RowMix::RowMix(const std::vector<Neighbours>& columns, std::size_t sourceWidth, 
 }
 
 std::vector<std::uint8_t> RowMix::workspace() const {
-    // Behind the row, its last pixel's neighbour and the rest of a vector.
+    // Includes space after the row for the last pixel's neighbor and for the rest of a vector.
     return std::vector<std::uint8_t>((sourceSamples + channels + 8) * 2 * sampleBytes);
 }
 

@@ -20,7 +20,7 @@ void transposeSingly(PixelBlock in, PixelBlock out, std::size_t width, std::size
                         in.first + x * in.stride + y * pixelBytes, pixelBytes);
 }
 
-/// A vector of rows by a vector of columns.
+/// Transposes a square block. Its side is the number of pixels that fit in a vector.
 template <typename Pixel>
 HWY_INLINE void transposeSquare(PixelBlock in, PixelBlock out) {
     const hn::Full128<Pixel> tag;
@@ -29,7 +29,7 @@ HWY_INLINE void transposeSquare(PixelBlock in, PixelBlock out) {
     hn::Vec<hn::Full128<Pixel>> rows[side], mixed[side];
     for (std::size_t i = 0; i < side; ++i)
         rows[i] = hn::BitCast(tag, hn::LoadU(bytes, in.first + i * in.stride));
-    // Each round doubles the number of neighbouring pixels that come from one column.
+    // Each round doubles the number of neighboring pixels that come from the same column.
     for (std::size_t round = 1; round < side; round *= 2) {
         for (std::size_t i = 0; i < side / 2; ++i) {
             mixed[2 * i] = hn::InterleaveLower(tag, rows[i], rows[i + side / 2]);
@@ -66,7 +66,7 @@ void transposePixels(PixelBlock in, PixelBlock out, std::size_t width, std::size
         return transposeInSquares<std::uint16_t>(in, out, width, height);
     if (pixelBytes == 4)
         return transposeInSquares<std::uint32_t>(in, out, width, height);
-    // In blocks, whose rows and columns both stay in the cache.
+    // Work in blocks, so that their rows and columns both stay in the cache.
     constexpr std::size_t side = 32;
     for (std::size_t x = 0; x < width; x += side)
         transposeSingly<3>({in.first + x * in.stride, in.stride}, {out.first + 3 * x, out.stride},

@@ -37,7 +37,8 @@ DataTypeHandle videoType(FrameHandle frame, std::source_location where) {
 }
 
 unsigned bandCount(std::size_t rows, std::size_t rowBytes) {
-    // The last band takes the rest of the division: with more bands it would be the longest.
+    // The last band also gets the rows that remain after the division. With more bands, it would be much
+    // longer than the others.
     constexpr std::uint64_t bandBytes = 3 * 1024 * 1024, maxBands = 32;
     const std::uint64_t bands = std::min<std::uint64_t>(std::uint64_t(rows) * rowBytes / bandBytes, rows);
     return static_cast<unsigned>(std::clamp<std::uint64_t>(bands, 1, maxBands));

@@ -14,16 +14,16 @@
 namespace Common::VideoProcessor {
 namespace {
 
-/// What unpacks eight samples into one block of eight words, for up to four blocks of a vector.
-/// Each word gets the two bytes that hold its sample; then
-/// sample = (word x upper >> shift & upperMask) | (word x lower >> 4 & lowerMask).
+/// How to unpack eight samples into a block of eight words, for up to four blocks in a vector. Each word
+/// first gets the two bytes that contain its sample. Then, the sample is (word x upper >> shift & upperMask)
+/// | (word x lower >> 4 & lowerMask).
 struct BitLayout {
     static constexpr std::size_t blocks = 4;
 
     std::size_t blockBytes;
     int shift;
     std::uint16_t upperMask, lowerMask;
-    alignas(64) std::array<std::uint32_t, 4 * blocks> dwords{}; ///< brings each block's bytes into it
+    alignas(64) std::array<std::uint32_t, 4 * blocks> dwords{}; ///< moves each block's bytes into it
     alignas(64) std::array<std::uint8_t, 16 * blocks> bytes{};  ///< the two bytes of each word, lower first
     alignas(64) std::array<std::uint16_t, 8 * blocks> upper{}, lower{};
 };
@@ -46,13 +46,13 @@ constexpr BitLayout bitLayout(BitPacking packing) {
 
         const std::size_t bit = pairs ? 12 * sample : depth * sample;
         const auto first = static_cast<std::uint8_t>(block * layout.blockBytes - 4 * dword + bit / 8);
-        // A pair's middle byte is the lower one for both of its samples.
+        // In a pair, the middle byte is the lower one for both samples.
         const bool middleFirst = pairs && sample % 2 == 1;
         const bool lowerFirst = middleFirst || (!pairs && !highestFirst);
         layout.bytes[2 * word] = lowerFirst ? first : first + 1;
         layout.bytes[2 * word + 1] = lowerFirst ? first + 1 : first;
 
-        // The multiplications push out the bits of the neighbours above.
+        // The multiplications remove the bits of the next higher samples.
         layout.upper[word] = static_cast<std::uint16_t>(pairs          ? 1
                                                         : highestFirst ? 1U << bit % 8
                                                                        : 1U << (16 - depth - bit % 8));

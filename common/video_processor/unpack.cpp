@@ -14,11 +14,11 @@ namespace Common::VideoProcessor {
 
 namespace {
 
-/// What a row of a packed frame holds.
+/// The layout of a row in a packed frame.
 struct PackedRow {
     std::size_t samples;
     std::size_t sampleBytes; ///< in the unpacked row
-    std::size_t bytes;       ///< least stride of the packed rows; cameras round it down
+    std::size_t bytes;       ///< minimum stride of the packed rows; cameras round it down
     BitPacking bits{};       ///< for pack types without gaps between the samples
 };
 
@@ -52,7 +52,7 @@ PackedRow packedRow(const DataTypeHandle& type) {
     }
 }
 
-/// Turns the rows of a packed frame into plain ones.
+/// Unpacks the rows of a frame.
 class UnpackProcessor final : public Processor {
 public:
     UnpackProcessor(FrameHandle input, FrameHandle output, const PackedRow& row)

@@ -4,11 +4,11 @@
 
 namespace Common::VideoProcessor {
 
-/// A packed frame (`PackType`) as a new frame of plain samples; a frame that is not packed
-/// comes back itself. Raises for a packing, depth or size that it can't read.
+/// Returns a new frame with the samples of a packed frame (`PackType`). If the frame isn't packed, returns it
+/// unchanged. Throws if the packing, depth or size isn't supported.
 FrameHandle unpack(FrameHandle frame);
 
-/// The description of the unpacked frame.
+/// Returns the data type of the unpacked frame.
 DataTypeHandle unpackedDataType(DataTypeHandle type);
 
 } // namespace Common::VideoProcessor

@@ -22,8 +22,8 @@ using Bytes = hn::ScalableTag<std::uint8_t>;
 using Words = hn::ScalableTag<std::uint16_t>;
 using SignedWords = hn::ScalableTag<std::int16_t>;
 
-/// Calls body(in, out) for each vector of `Bytes` pixels in a row. What is left at its end
-/// goes through buffers of full length, so that nothing behind the row is read or written.
+/// Calls body(in, out) for each vector of `Bytes` pixels in a row. For the last pixels, uses buffers with the
+/// size of a vector, so that nothing beyond the row is read or written.
 template <std::size_t inBytes, std::size_t outBytes, typename Body>
 HWY_INLINE void forEachVector(const std::uint8_t* in, std::uint8_t* out, std::size_t pixels,
                               const Body& body) {

@@ -11,8 +11,9 @@ namespace Common::VideoProcessor {
 
 namespace {
 
-/// To wake a sleeping thread takes some 50 us, as long as a band of a frame: who has just
-/// worked first looks that long for what comes next, and leaves the processor to others.
+/// Waits for up to 50 us without going to sleep. Waking up a sleeping thread takes that long, and so does
+/// processing a band of a frame. So a thread that has just worked first checks for a moment whether there is
+/// more to do. In the meantime, other threads can use the processor.
 template <typename Condition>
 void pollBriefly(Condition condition) {
     using Clock = std::chrono::steady_clock;
@@ -21,8 +22,8 @@ void pollBriefly(Condition condition) {
         std::this_thread::yield();
 }
 
-/// The pool's lock is held for an instant only: who finds it taken is sooner served by a few
-/// more tries than by going to sleep.
+/// Locks the pool's mutex. Other threads only hold it for a moment, so trying again a few times is usually
+/// faster than going to sleep.
 void take(std::unique_lock<std::mutex>& lock) {
     for (int i = 0; i < 100; ++i) {
         if (lock.try_lock())
@@ -37,7 +38,7 @@ void take(std::unique_lock<std::mutex>& lock) {
 struct WorkerPool::Job {
     const std::function<void(unsigned)>& work;
     unsigned count;
-    unsigned seats; // free ones, for helpers
+    unsigned seats; // number of helpers that can still join
     unsigned begun = 0;
     std::atomic<unsigned> done = 0;
     std::condition_variable finished{};
@@ -83,7 +84,7 @@ void WorkerPool::startHelpers() {
         for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i)
             std::thread([this] { help(); }).detach();
     } catch (const std::system_error&) {
-        // Fewer helpers, down to none: the callers do the rest.
+        // Continue with fewer helpers, or with none. The calling threads do the rest.
     }
 }
 
@@ -103,7 +104,7 @@ void WorkerPool::help() {
     }
 }
 
-/// Enters and leaves with the lock held, and works without it.
+/// Must be called with the lock held. Releases it while working, and returns with the lock held.
 void WorkerPool::doParts(Job& job, std::unique_lock<std::mutex>& lock) {
     while (job.begun < job.count) {
         const unsigned part = job.begun++;
@@ -112,7 +113,8 @@ void WorkerPool::doParts(Job& job, std::unique_lock<std::mutex>& lock) {
         lock.unlock();
         job.work(part);
         take(lock);
-        // With the last part done its owner may go on, and the job is gone.
+        // After the last part, the thread that owns the job may continue and destroy it. So don't use the job
+        // after that.
         if (++job.done == job.count) {
             job.finished.notify_one();
             return;

@@ -17,12 +17,12 @@ class WorkerPool {
 public:
     WorkerPool();
 
-    /// Calls work(0) to work(count - 1) side by side and returns when all have returned.
-    /// `work` must not throw.
+    /// Calls work(0) to work(count - 1) in parallel, and returns when all calls have returned. `work` must
+    /// not throw.
     void run(unsigned count, const std::function<void(unsigned)>& work);
 
-    /// How many threads may share one piece of work, the caller included: at first one for
-    /// each processor of the machine. For benchmarks.
+    /// Sets how many threads can share the work of one call, including the caller. By default, this is the
+    /// number of processors. For benchmarks.
     void setThreads(unsigned threads);
 
 private:
@@ -33,15 +33,15 @@ private:
     void doParts(Job& job, std::unique_lock<std::mutex>& lock);
     void closeJob(Job& job);
 
-    std::mutex m_mutex; // guards everything here and in the jobs
+    std::mutex m_mutex; // protects everything here and in the jobs
     std::condition_variable m_jobOpened;
-    std::list<Job*> m_openJobs;         // with a free seat and parts that nobody has begun
-    std::atomic<bool> m_isOpen = false; // whether there are any, for those who poll without the lock
+    std::list<Job*> m_openJobs;         // those that helpers can still join
+    std::atomic<bool> m_isOpen = false; // true if there are any; can be read without the lock
     unsigned m_threads;
     bool m_started = false;
 };
 
-/// Never destroyed: a module may still use it while the process ends.
+/// Never destroyed, because a module may still use it while the process exits.
 __attribute__((visibility("default"))) inline WorkerPool& workerPool = *new WorkerPool;
 
 } // namespace Common::VideoProcessor

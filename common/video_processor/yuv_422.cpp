@@ -16,7 +16,7 @@ namespace Common::VideoProcessor {
 
 namespace {
 
-/// The matrix of BT.601 stretches to the full range itself.
+/// For BT.601, the matrix itself stretches the result to the full range.
 YuvRowFormat rowFormat(VideoFormat format) {
     switch (format) {
     case VideoFormat::YCbCr422Bt601:
@@ -37,10 +37,10 @@ FrameHandle with8BitSamples(FrameHandle frame) {
     return getBitDepth(frame->getDataType()) == 8 ? frame : reduceTo8Bit(frame);
 }
 
-/// What becomes of each value of so many bits among those of `targetBits`.
+/// Returns a table that converts values with `depth` bits to values with `targetBits`.
 std::vector<std::uint16_t> levels(std::uint32_t depth, std::uint32_t targetBits, bool expandRange) {
     const std::uint32_t shift = std::max(depth, targetBits) - depth;
-    std::uint64_t darkest = 0, range = 1, maxValue = 1; // no stretch
+    std::uint64_t darkest = 0, range = 1, maxValue = 1; // no stretching
     if (expandRange && (targetBits == 10 || targetBits == 16)) {
         maxValue = (1U << targetBits) - 1;
         darkest = 64U << (targetBits - 10);
