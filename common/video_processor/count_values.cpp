@@ -19,7 +19,7 @@ template <typename Sample, unsigned step, unsigned tables>
 void countRow(const std::uint8_t* row, std::size_t width, unsigned bits, std::uint32_t* counts) {
     constexpr unsigned colors = std::min(step, 3u), pixelBytes = step * sizeof(Sample);
     if (sizeof(Sample) == 1)
-        bits = 8; // tells the compiler that this is a constant
+        bits = 8; // makes this a constant for the compiler
     const std::uint32_t maxValue = (1u << bits) - 1;
     const auto countPixel = [&](std::size_t x, unsigned table) {
         for (unsigned color = 0; color < colors; ++color) {

@@ -14,7 +14,7 @@
 
 namespace {
 
-/// As recordings and cameras store it.
+/// The configuration, as stored in recordings and with cameras.
 struct PassThroughConfig {
     static constexpr std::uint32_t validTag = 0xa4e39f37;
 
@@ -28,7 +28,8 @@ static_assert(sizeof(PassThroughConfig) == 8);
 /// Frames with pixels are stored completely.
 struct PassThroughState {
     std::uint32_t frameSize = 0;
-    /// 1: that rest is cleared when a frame is restored. The dialog changes it while frames pass.
+    /// If this is 1, restoring a frame clears the rest of its buffer. The dialog can change this while other
+    /// threads process frames.
     std::atomic<std::uint32_t> zeroUnused = 0;
 };
 
@@ -67,7 +68,7 @@ Q_DECL_EXPORT int comfSetConfig(void* filter, const void* config) {
     std::memcpy(&stored, config, sizeof stored);
     if (stored.tag != PassThroughConfig::validTag)
         stored = {};
-    // For all cameras at once.
+    // The value in this file applies to all cameras.
     state(filter).zeroUnused = Common::ProfileFile("ccdata.ini")
                                    .readInt("Settings", "bZeroUnused", std::int32_t(stored.bZeroUnused));
     return 1;

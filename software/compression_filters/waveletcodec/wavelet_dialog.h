@@ -6,7 +6,7 @@
 
 class QComboBox;
 
-/// The user's settings of one camera's filter.
+/// The dialog with the user's settings for one camera's filter.
 class WaveletDialog : public QDialog {
 public:
     WaveletDialog(QWidget* parent, const WaveletConfig& config, WaveletFilter::Source source);

@@ -15,7 +15,8 @@ using Wavelet::WaveletCodecType;
 
 namespace {
 
-/// Asks for the configuration and the block of the filter's device. This program answers 0.
+/// Requests the configuration and the `StreamingDeviceInfo` of the filter's device. Ostrel itself always
+/// returns 0.
 constexpr int deviceRequest = 53;
 
 bool isBayer(const StreamingDeviceInfo& info) {
@@ -46,21 +47,22 @@ std::optional<WaveletCodecType> codecFor(const StreamingDeviceInfo& info) {
     return {};
 }
 
-/// Rows without padding, and each pixel's bytes side by side.
+/// Returns true if the rows have no padding and the bytes of each pixel are stored together.
 bool isPlain(const StreamingDeviceInfo& info) {
     const std::uint64_t size = std::uint64_t(info.width) * info.height * info.bytesPerPixel;
     if (info.dataKind != StreamingDeviceInfo::Video || info.rowPadding != 0 ||
         (info.frameSize != 0 && info.frameSize != size))
         return false;
     const auto format = static_cast<VideoFormat>(info.videoFormat);
-    // Cameras that compress their pictures themselves send less than the images they describe.
+    // Cameras that compress their pictures themselves send less data than the described images have.
     const bool isCompressed = blockText(info.conversionFilters).find("h264cvt") != std::string_view::npos;
     return info.extensionTag != StreamingDeviceInfo::validExtension ||
            (info.packType == 0 && !isCompressed && format != VideoFormat::Yuv420SemiPlanar &&
             format != VideoFormat::Yuv420Planar);
 }
 
-/// The order that the demosaicing module of older hosts is set to, if it is in this entry.
+/// Returns the Bayer order in the settings for the demosaicing module of older hosts, if this entry is for
+/// that module.
 std::optional<BayerLayout> layoutOfEntry(const char16_t (&module)[260], const std::uint8_t* settings) {
     constexpr std::uint32_t settingsTag = 0x6743a3c3;
     std::uint32_t tag, pattern;
@@ -119,7 +121,7 @@ bool WaveletFilter::setDataType(const StreamingDeviceInfo& info) {
     if (info.width % 8 != 0) {
         char16_t title[] = u"Unable to compress image.";
         char16_t text[] = u"Wavelet compression can only be done on images with widths divisible by 8.";
-        // The host tells the same format several times.
+        // The host may set the same format several times, but this should be reported only once.
         if (m_callback && std::exchange(m_reportedWidth, info.width) != info.width)
             m_callback(DeviceDriver::ShowMessage, m_host, Common::Log::Warning, 0, 0, 0, nullptr, title, text,
                        0);
@@ -154,7 +156,7 @@ bool WaveletFilter::compress(const std::uint8_t* frame, std::uint8_t* destinatio
     return true;
 }
 
-/// The codec splits nothing but single bytes.
+/// The codec can only split samples of a single byte.
 BayerLayout WaveletFilter::chooseSplit() const {
     if (m_source != Source::Bayer)
         return m_config.transform == WaveletConfig::BayerQuadrantSplit ? m_layout : BayerLayout::None;

@@ -5,7 +5,7 @@
 
 #include <mutex>
 
-/// As recordings and cameras store it.
+/// The configuration, as stored in recordings and with cameras.
 struct WaveletConfig {
     enum BayerType : std::uint32_t { AutoDetect, GbrgOrGrbg, BggrOrRggb, bayerTypeCount };
     enum Transform : std::uint32_t { None, BayerQuadrantSplit, transformCount };
@@ -16,8 +16,8 @@ struct WaveletConfig {
 };
 static_assert(sizeof(WaveletConfig) == 12);
 
-/// The codec as the host uses it: for the images that a block describes, with the user's settings.
-/// The main thread asks and changes them while others compress and restore.
+/// Compresses and restores the images that the host describes, with the user's settings. The main thread
+/// reads and changes the settings while other threads compress and restore frames.
 class WaveletFilter {
 public:
     WaveletFilter(DeviceDriver::HostHandle host, DeviceDriver::HostCallback callback);
@@ -25,10 +25,10 @@ public:
     WaveletConfig config() const;
     void setConfig(const WaveletConfig& config);
 
-    /// Which of the settings splits the images: `bayerType` for Bayer ones that their driver
-    /// describes as such, `transform` for all others.
+    /// The setting that determines how images are split: `bayerType` if the driver describes them as Bayer
+    /// images, `transform` for all others.
     enum class Source { Bayer, Other, Unknown };
-    /// Asks the host, if that knows more than the last block.
+    /// Queries the host first, because it may know more than the last block.
     Source refreshSource();
 
     /// Sets the format of the images. Returns false if they can't be compressed. For recording, `info` is the
@@ -36,9 +36,9 @@ public:
     /// Both descriptions must lead to the same codec format, because otherwise the frames couldn't be
     /// restored.
     bool setDataType(const StreamingDeviceInfo& info);
-    /// False without a format.
+    /// Returns false if no format is set.
     bool compress(const std::uint8_t* frame, std::uint8_t* destination, int& length);
-    /// False as well when this is no frame of the format.
+    /// Also returns false if `stored` isn't a frame of this format.
     bool restore(std::span<const std::uint8_t> stored, std::uint8_t* frame);
 
 private:
@@ -50,12 +50,12 @@ private:
     const DeviceDriver::HostCallback m_callback;
 
     mutable std::mutex m_mutex;
-    // Guarded by `m_mutex`.
+    // Protected by `m_mutex`.
     WaveletConfig m_config;
     Source m_source = Source::Unknown;
     Wavelet::BayerLayout m_layout = Wavelet::BayerLayout::None;
-    /// Null without a format that can be compressed.
+    /// Null if there is no format that can be compressed.
     std::unique_ptr<Wavelet::WaveletCodec> m_codec;
-    /// The latest one that the user was told of.
+    /// The last width that was reported to the user as unsupported.
     std::uint32_t m_reportedWidth = 0;
 };

@@ -12,7 +12,7 @@ WaveletFilter& filterOf(void* context) {
     return *static_cast<WaveletFilter*>(context);
 }
 
-/// 0, with a line in the log, when that throws.
+/// If `call` throws, logs the error and returns 0.
 template <typename Call>
 int guarded(Call call) {
     try {
@@ -78,7 +78,7 @@ Q_DECL_EXPORT int comfDecompress(void* filter, const void* source, void* destina
     return 1;
 }
 
-/// Frames go on meanwhile, with the settings as they were.
+/// While the dialog is open, frames are processed with the previous settings.
 Q_DECL_EXPORT int comfShowDialog(void* filter, void* parent) {
     WaveletFilter& editedFilter = filterOf(filter);
     WaveletDialog dialog(static_cast<QWidget*>(parent), editedFilter.config(), editedFilter.refreshSource());

@@ -20,7 +20,7 @@ OverlaySettings settings(SettingValues& values) {
 
 } // namespace
 
-/// Writes the same words into every picture. Without any the pictures pass.
+/// Shows the same text in every picture. If the text is empty, the pictures don't change.
 class CaptionOverlay : public OverlayFilter {
 public:
     CaptionOverlay(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)

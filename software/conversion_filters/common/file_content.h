@@ -13,14 +13,16 @@
 
 namespace Common::ConversionFilter {
 
-/// What a filter reads from files, once. Their drive may be asleep, or gone for good: the main thread waits
-/// two seconds for it, but not at all behind a failure; any other waits as long as a sleeping disk takes.
+/// The content of a filter's files, which are read only once. Their drive may be in standby or unreachable.
+/// So the main thread waits for at most two seconds, and not at all after a failure. All other threads wait
+/// as long as a disk needs to leave standby.
 template <typename Names, typename Content>
 class FileContent {
 public:
     using Read = Content (*)(const Names&);
 
-    /// Raises what `read` raises, or that the drive doesn't answer. Later frames ask again.
+    /// Returns the content. Propagates exceptions from `read`, and throws if the drive doesn't respond in
+    /// time. Later calls try again.
     const Content& get(const Names& files, Read read) {
         const bool isDue = m_hasFailed && Clock::now() > m_pendingRead.since + std::chrono::seconds(1);
         if (!m_pendingRead.content.valid() || isDue)
@@ -44,17 +46,18 @@ private:
 
     void startReading(const Names& files, Read read) {
         using namespace std::chrono_literals;
-        // Those of the module's filters. Never destroyed: at the program's end somebody may still ask.
+        // The files that filters of this module are reading. Never destroyed, because a thread may still use
+        // them while the program exits.
         static auto& mutex = *new std::mutex;
         static auto& open = *new std::map<Names, PendingRead>;
         const std::lock_guard lock(mutex);
         std::erase_if(open, [](const auto& entry) {
             return entry.second.content.wait_for(0s) == std::future_status::ready;
         });
-        // Many cameras may have files on one drive.
+        // If a drive is unresponsive, wait for a shorter time, because many cameras may have files on it.
         const bool isAnyDriveUnresponsive = std::ranges::any_of(
             open, [](const auto& entry) { return Clock::now() > entry.second.since + 2s; });
-        // One thread is enough to wait there.
+        // If another filter is already reading these files, wait for the same thread.
         if (!open.contains(files))
             open[files] = {runInBackground([=] { return read(files); }).share(), Clock::now()};
         m_pendingRead = open[files];

@@ -7,12 +7,12 @@
 #include <span>
 #include <string>
 
-/// What the modules of all conversion filters share.
+/// Functions for the modules of all conversion filters.
 namespace Common::ConversionFilter {
 
 using Choices = std::span<const char* const>;
 
-/// Declares a setting with a choice of texts, shown in this order.
+/// Declares a setting with several choices, shown in this order.
 inline void addSelectionSetting(SettingsInfo& info, const char* name, const char* defaultChoice,
                                 Choices choices) {
     info.addSelection(name, defaultChoice);
@@ -20,7 +20,7 @@ inline void addSelectionSetting(SettingsInfo& info, const char* name, const char
         info.addSelectionValue(name, choice);
 }
 
-/// The stored choice, or the default when there is none or it isn't among the choices.
+/// Returns the stored choice. If there is none or if it isn't one of `choices`, returns the default.
 inline std::string getSelectionSetting(SettingValues& values, const char* name, const char* defaultChoice,
                                        Choices choices) {
     char value[SettingValues::textSize];
@@ -31,14 +31,14 @@ inline std::string getSelectionSetting(SettingValues& values, const char* name, 
     return defaultChoice;
 }
 
-/// The host's allocator, or the usual one where there is no host.
+/// Returns the host's allocator, or the default one if there is no host.
 inline BufferAllocator bufferAllocator(const boost::shared_ptr<GenericConversionFilter>& host) {
     return host ? host->bufferAllocator() : [](std::uint64_t size) { return Buffer::create(size); };
 }
 
 } // namespace Common::ConversionFilter
 
-/// The same in every module: a filter is deleted where it was made.
+/// Exported by every module, because filters must be deleted by the module that created them.
 extern "C" Q_DECL_EXPORT [[gnu::used]] inline void
 qvCloseConversionFilter(Common::ConversionFilter::Interface* filter) {
     delete filter;

@@ -7,8 +7,8 @@
 
 namespace Common::ConversionFilter {
 
-/// Base class of filters that make a new frame from each frame. The constructor is given the kinds of pixels
-/// that the filter can read. Frames with other pixels are rejected, and the host tells the user.
+/// Base class of filters that create a new frame from each frame. The constructor receives the kinds of
+/// pixels that the filter can read. Frames with other pixels are rejected, and the host shows an error.
 class PixelFilter : public Interface {
 public:
     bool usesDataTypeInterface() final { return true; }
@@ -32,22 +32,22 @@ public:
     }
 
 protected:
-    /// `kinds`: those of `PlainPixels`.
+    /// `kinds` is a combination of `PlainPixels::Kind` values.
     explicit PixelFilter(unsigned kinds, boost::shared_ptr<GenericConversionFilter> host = nullptr)
         : m_kinds(kinds), m_host(std::move(host)) {}
 
     virtual std::optional<PlainPixels> accepts(const DataTypeHandle& type) const {
         return plainPixels(type, m_kinds);
     }
-    /// What comes out for such frames, in a type of its own; nothing to refuse them.
+    /// Returns the data type of the result, which must be a new object. Returns null to reject the frames.
     virtual DataTypeHandle outputType(const DataTypeHandle& in, const PlainPixels&) { return in->clone(); }
-    /// The frame, whose rows all lie in its buffer, as one of the output type.
+    /// Returns the frame, converted to `outputType`. All rows of `in` are inside its buffer.
     virtual FrameHandle convert(const FrameHandle& in, const DataTypeHandle& outputType,
                                 const PlainPixels& pixels) = 0;
 
     BufferAllocator allocator() const { return bufferAllocator(m_host); }
 
-    /// For the result: its pixels are still to be written, what lies behind them in a row is 0.
+    /// Creates a frame for the result. The pixels aren't initialized. The bytes after them in each row are 0.
     FrameHandle newFrame(const FrameHandle& in, const DataTypeHandle& type) const {
         const FrameHandle frame = in->createWithDataType(type, 0, allocator());
         const std::size_t stride = getStride(type),

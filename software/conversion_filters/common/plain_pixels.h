@@ -14,13 +14,13 @@ namespace Common::ConversionFilter {
 
 using VideoProcessor::isChromaFirst;
 
-/// How the pixels lie of a frame that filters can read. See `plainPixels`.
+/// How the pixels of a frame are stored, if filters can read them. See `plainPixels`.
 struct PlainPixels {
-    /// Added up, the kinds that a filter takes.
+    /// The kinds of pixels. Filters add up the values of those that they can read.
     enum Kind : unsigned {
-        Monochrome = 1, ///< of 8 to 16 bits, as all below that aren't colours
+        Monochrome = 1, ///< 8 to 16 bits, like `Bayer` and `Yuv422`
         Bayer = 2,
-        Rgb24 = 4, ///< and BGR24, here and below
+        Rgb24 = 4, ///< or BGR24; the same applies to the following kinds
         Rgb32 = 8,
         Rgb48 = 16,
         Argb = 32,
@@ -32,14 +32,14 @@ struct PlainPixels {
 
     Kind kind;
     VideoFormat format;
-    std::uint32_t samples; ///< of one pixel; 4:2:2 has the luma and every other chroma
+    std::uint32_t samples; ///< per pixel; 4:2:2 has luma and one of the two chromas
     std::uint32_t sampleBytes;
     std::uint32_t depth; ///< significant bits of a sample
 
     std::uint32_t bytes() const { return samples * sampleBytes; }
 };
 
-/// The formats whose depth is fixed.
+/// The formats with a fixed depth.
 inline constexpr PlainPixels colorPixels[] = {
     {PlainPixels::Rgb24, VideoFormat::Rgb24, 3, 1, 8},  {PlainPixels::Rgb24, VideoFormat::Bgr24, 3, 1, 8},
     {PlainPixels::Rgb32, VideoFormat::Rgb32, 4, 1, 8},  {PlainPixels::Rgb32, VideoFormat::Bgr32, 4, 1, 8},
@@ -48,7 +48,8 @@ inline constexpr PlainPixels colorPixels[] = {
     {PlainPixels::Rgb30, VideoFormat::Rgb30, 1, 4, 32}, {PlainPixels::Rgb30, VideoFormat::Bgr30, 1, 4, 32},
 };
 
-/// Nothing for a depth that the format doesn't have, and for 4:2:0, whose samples lie in planes.
+/// Returns nothing if the format doesn't exist with this depth. Also returns nothing for 4:2:0, because its
+/// samples are stored in planes.
 inline std::optional<PlainPixels> pixelsOfFormat(VideoFormat format, std::uint32_t depth) {
     for (const PlainPixels& pixels : colorPixels)
         if (pixels.format == format)
@@ -69,7 +70,7 @@ inline std::optional<PlainPixels> pixelsOfFormat(VideoFormat format, std::uint32
 
 /// Returns how the pixels of a frame are stored if a filter can read them. Filters for plain pixels all use
 /// this check. Returns nothing if the pixels are packed or of another kind than `kinds`, if there are none,
-/// or if the rows are too short for them. The filter then returns false, and the host tells the user.
+/// or if the rows are too short for them. The filter then returns false, and the host shows an error.
 inline std::optional<PlainPixels> plainPixels(const DataTypeHandle& type, unsigned kinds) {
     if (!type || type->getType() != DataType::Type::Video || getPackType(type) != PackType::None)
         return std::nullopt;
@@ -80,8 +81,8 @@ inline std::optional<PlainPixels> plainPixels(const DataTypeHandle& type, unsign
     return isReadable ? pixels : std::nullopt;
 }
 
-/// The samples of a pixel of this colour, in memory order, without the fourth of some. Pixels
-/// without three colours get its mean.
+/// Returns the samples of a pixel with this color, in memory order. Omits the fourth sample that some formats
+/// have. For formats without three colors, returns the mean.
 inline std::array<std::uint16_t, 3> colorSamples(const PlainPixels& pixels, Color color) {
     const unsigned mean = (color.red + color.green + color.blue) / 3;
     const auto sample = [&](unsigned value) {
@@ -109,7 +110,7 @@ inline std::array<std::uint16_t, 3> colorSamples(const PlainPixels& pixels, Colo
     }
 }
 
-/// A black row of so many bytes; what lies behind its pixels is 0.
+/// Returns a black row with this number of bytes. The bytes after its pixels are 0.
 inline std::vector<std::uint8_t> blackRow(const PlainPixels& pixels, std::size_t width, std::size_t bytes) {
     std::vector<std::uint8_t> row(bytes);
     if (pixels.kind != PlainPixels::Yuv422)

@@ -19,7 +19,7 @@ constexpr int minValue = 1, maxSize = 100;
 
 } // namespace
 
-/// Draws a cross into the middle of the picture.
+/// Draws a cross in the center of the picture.
 class Crosshairs : public PixelFilter {
 public:
     explicit Crosshairs(SettingValues& values)
@@ -58,7 +58,7 @@ private:
 
     Color m_color;
     int m_thickness = defaultThickness;
-    int m_size = defaultSize; ///< per cent of the shorter side
+    int m_size = defaultSize; ///< percentage of the shorter side
 };
 
 } // namespace Common::ConversionFilter

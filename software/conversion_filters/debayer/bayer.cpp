@@ -17,12 +17,12 @@ constexpr const char* orders[] = {"Auto", "GBRG", "RGGB", "BGGR", "GRBG"};
 constexpr char deepName[] = "Convert To 48-bit RGB";
 constexpr char preserveName[] = "Preserve Original Pixel Values";
 
-/// A person who looks on needs speed, everybody else the better picture.
+/// Users who are watching the pictures need speed. Otherwise, quality is more important.
 const char* defaultQuality(const boost::shared_ptr<GenericConversionFilter>& host) {
     return host && host->isInteractive() ? "Low" : "High";
 }
 
-/// Nothing for "Auto".
+/// Returns nothing for "Auto".
 std::optional<std::int32_t> orderByName(const std::string& name) {
     if (name == orders[0])
         return std::nullopt;
@@ -31,7 +31,7 @@ std::optional<std::int32_t> orderByName(const std::string& name) {
 
 } // namespace
 
-/// Turns the colour mosaic of a camera's sensor into RGB pixels.
+/// Converts the color mosaic of a camera's sensor to RGB pixels.
 class Bayer : public Interface {
 public:
     Bayer(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host) : m_host(std::move(host)) {
@@ -79,7 +79,8 @@ private:
         return type && type->getType() == DataType::Type::Video && getPackType(type) == PackType::None;
     }
 
-    /// The order to use in place of the frame's own; monochrome frames have none.
+    /// Returns the order that replaces the frame's own order, if any. Monochrome frames don't have their own,
+    /// so they need one.
     std::optional<std::int32_t> orderFor(const DataType& type) const {
         if (!m_order && getVideoFormat(type) == VideoFormat::Monochrome)
             return static_cast<std::int32_t>(VideoFormat::BayerGrbg);

@@ -3,7 +3,7 @@
 using namespace Common::ConversionFilter;
 using namespace Common::Lut;
 
-// One tone curve for all samples of a frame, whose format stays.
+// Applies one tone curve to all samples of a frame, without changing its format.
 
 extern "C" Q_DECL_EXPORT void qvGetConversionFilterSettingsInfo(SettingsInfo* info) {
     declareCurveSettings(*info, "");

@@ -9,17 +9,20 @@ namespace Common::ConversionFilter {
 
 namespace {
 
-/// For all records of one walk; cameras without key frames would fill the memory.
+/// Limit for the records fetched to decode one picture. Cameras that don't send key frames would fill the
+/// memory otherwise.
 constexpr std::uint64_t maxFetchedBytes = 256 * 1024 * 1024;
 
-/// Some texts hold the start code as well: twice does no harm.
+/// Returns a parameter set with its start code. Some records already contain the start code, but it can be
+/// there twice.
 QByteArray parameterSet(std::span<const std::uint8_t> base64) {
     const auto end = std::find(base64.begin(), base64.end(), 0);
     return QByteArray("\0\0\0\1", 4) +
            QByteArray::fromBase64({reinterpret_cast<const char*>(base64.data()), int(end - base64.begin())});
 }
 
-/// As decoders want it: key frames with their parameter sets, which change with the camera's settings.
+/// Returns the frame in the form that decoders need. Key frames begin with their parameter sets, which change
+/// with the camera's settings.
 QByteArray accessUnit(const CompressedFrame& frame) {
     QByteArray unit;
     if (frame.isKeyFrame)
@@ -27,7 +30,7 @@ QByteArray accessUnit(const CompressedFrame& frame) {
     return unit.append(reinterpret_cast<const char*>(frame.picture.data()), int(frame.picture.size()));
 }
 
-/// Some key frames are only where decoding can begin.
+/// Returns true if decoding can begin with this key frame, but its picture may be incomplete.
 bool isRecoveryPoint(const CompressedFrame& frame) {
     constexpr std::size_t startCode = 4;
     constexpr int typeBits = 0x1f, information = 6;
@@ -65,7 +68,8 @@ const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool isLive) 
             decodeNext(isLive);
         return m_kept.find(record.number, record.time);
     }
-    // After a gap there is nothing up to the next key frame, and no need to look each time.
+    // After a gap, nothing can be decoded until the next key frame. So don't search for earlier records with
+    // every frame.
     const bool isUndecodable = m_last && !m_last->isDecoded && isNext(record);
     const auto missing = record.frame.isKeyFrame ? std::vector<NumberedRecord>()
                          : isUndecodable         ? std::nullopt
@@ -78,14 +82,15 @@ const AVFrame* H264Pictures::picture(const NumberedRecord& record, bool isLive) 
     const AVFrame* const found = decodeTo(record, *missing, isLive);
     if (found || isLive)
         return found;
-    // Where cameras renew their pictures bit by bit, the first ones after a key frame aren't whole yet.
+    // If the camera renews its pictures bit by bit, the first pictures after a key frame aren't complete yet.
+    // So begin with the key frame before the last one.
     const auto farther = missingBefore(record, true);
     return farther ? decodeTo(record, *farther, isLive) : nullptr;
 }
 
 bool H264Pictures::isNext(const NumberedRecord& record) const {
-    // Counters begin anew with each session. Live frames' numbers may jump, but those are no
-    // recording to look into.
+    // Counters start again with each session, so the frame numbers must follow each other, too. The numbers
+    // of live frames may have gaps, but then there is no recording that could contain the frame before.
     return m_last && record.frame.counter == m_last->counter + 1 &&
            (record.number == m_last->number + 1 || !m_recordSource.fetch(record.number - 1));
 }
@@ -106,13 +111,13 @@ std::optional<std::vector<NumberedRecord>> H264Pictures::missingBefore(const Num
             if (!isFar)
                 return missing;
             if (!isRecoveryPoint(first.frame))
-                return std::nullopt; // all behind it are as whole as they can be
+                return std::nullopt; // later pictures can't be more complete
             isFar = false;
         } else if (!looksFar && isNext(first) && m_last->isDecoded) {
             return missing;
         }
         auto before = first.number > 0 ? m_recordSource.fetch(first.number - 1) : std::nullopt;
-        // Where a recording was interrupted, the counters jump.
+        // If the recording was interrupted, there is a gap in the counters.
         if (!before || !before->frame.usesInterFrameCompression() ||
             before->frame.counter + 1 != first.frame.counter ||
             (size += before->bytes->getSize()) > maxFetchedBytes)
@@ -147,7 +152,8 @@ const AVFrame* H264Pictures::decode(const NumberedRecord& record, std::size_t to
     return isLate ? nullptr : keep(picture, toCome, isLive);
 }
 
-/// For a picture that waits for later ones.
+/// Decodes another record, because a picture is still waiting for it. If there are no more records, gets the
+/// picture without them.
 void H264Pictures::decodeNext(bool isLive) {
     if (m_last && !isLive) {
         const auto next = m_recordSource.fetch(m_last->number + 1);
@@ -156,7 +162,7 @@ void H264Pictures::decodeNext(bool isLive) {
             return;
         }
     }
-    m_last.reset(); // from here on nothing goes on
+    m_last.reset(); // the decoder can't continue after this
     keep(m_decoder.finish(), 0, isLive);
 }
 

@@ -9,7 +9,7 @@
 
 namespace Common::ConversionFilter {
 
-/// Width and height of a key frame's picture, without decoding it; 0 when they can't be read.
+/// Returns the width and height of a key frame's picture without decoding it, or 0 if they can't be read.
 std::pair<std::uint32_t, std::uint32_t> pictureSize(const CompressedFrame& keyFrame);
 
 /// Decodes the H.264 records of a camera, in any order. Each picture needs those before it, back to a key
@@ -22,23 +22,25 @@ class H264Pictures {
 public:
     explicit H264Pictures(const RecordSource& recordSource) : m_recordSource(recordSource) {}
 
-    /// Null when there is none, for one that it needs can't be had; else it holds until the next
-    /// call. Live pictures come one after the other, each as soon as it can: nobody has the later records
-    /// yet. Who asks for such a record once more knows that no others come. Of others those decoded last stay
-    /// at hand.
+    /// Returns the picture of a record, or null if a record that it needs isn't available. The picture is
+    /// valid until the next call.
+    ///
+    /// Live pictures are returned one after the other, each as soon as possible, because the later records
+    /// don't exist yet. If the caller passes a live record again, there are no later ones. For recordings,
+    /// the last decoded pictures are kept.
     const AVFrame* picture(const NumberedRecord& record, bool isLive);
-    /// Whether there is none only because it comes with a later record.
+    /// Returns true if the last record has no picture only because this comes with a later record.
     bool isLate() const { return m_isLate; }
 
 private:
-    /// What was asked for last.
+    /// The last record that was requested or decoded.
     struct Position {
         std::uint64_t number;
         std::uint64_t counter;
         bool isDecoded;
     };
 
-    /// A record whose picture is yet to come.
+    /// A record whose picture the decoder hasn't returned yet.
     struct Waiting {
         std::uint64_t number;
         Timestamp time;
@@ -46,14 +48,16 @@ private:
 
     bool isNext(const NumberedRecord& record) const;
     bool isWaiting(const NumberedRecord& record) const;
-    /// What lies between the decoder's state and this record, the latest first; with `looksFar` back to the
-    /// key frame before the last one.
+    /// Returns the records that must be decoded before this one, the latest first. If `looksFar` is true,
+    /// begins with the key frame before the last one. Returns nothing if a record isn't available.
     std::optional<std::vector<NumberedRecord>> missingBefore(const NumberedRecord& record,
                                                              bool looksFar = false) const;
-    /// Decodes those, then the record, and what its picture waits for.
+    /// Decodes the missing records, then `record` itself, and then the records that its picture is waiting
+    /// for.
     const AVFrame* decodeTo(const NumberedRecord& record, const std::vector<NumberedRecord>& missing,
                             bool isLive);
-    /// The picture that comes of it is kept as that of the record whose turn it is.
+    /// Decodes a record. If the decoder returns a picture, stores it for the first record that is waiting for
+    /// its picture.
     const AVFrame* decode(const NumberedRecord& record, std::size_t toCome, bool isLive);
     void decodeNext(bool isLive);
     const AVFrame* keep(const AVFrame* picture, std::size_t toCome, bool isLive);

@@ -48,8 +48,9 @@ public:
         return true;
     }
 
-    /// Always a picture, if a black one: the record's bytes would show as noise. None only for a live record
-    /// whose picture comes with a later one; asked for once more, it comes at once, and none after it.
+    /// Always creates a picture, even if it is only a black one, because the record itself would look like
+    /// noise. The only exception is a live record whose picture comes with a later record. If the host passes
+    /// this record again, there are no later ones, and its picture is returned immediately.
     bool processFrame(boost::shared_ptr<const Frame> in, FrameHandle& out) override {
         const auto pixels = pixelsOf(in->getDataType());
         if (!pixels)
@@ -75,13 +76,13 @@ private:
         return isKnown ? pixels : std::nullopt;
     }
 
-    /// In the size of the last picture, if there was one.
+    /// Returns the data type with the size of the last picture, if there was one.
     DataTypeHandle pictureType(const DataType& in, const PlainPixels& pixels) const {
         const DataTypeHandle type = in.clone();
         if (m_width != 0) {
             setWidth(*type, m_width);
             setHeight(*type, m_height);
-            // What was announced is no picture's.
+            // The original size in `in` isn't that of the picture.
             setOriginalWidth(*type, m_width);
             setOriginalHeight(*type, m_height);
         }
@@ -89,7 +90,8 @@ private:
         return type;
     }
 
-    /// In a recording the first picture has it, which may come after some that can't be decoded.
+    /// Determines the size from a recording. It is the size of the first picture, which may come after frames
+    /// that can't be decoded.
     void lookForSize() {
         constexpr std::uint64_t maxSearchedFrames = 1000;
         for (; m_width == 0 && m_lookedAt < maxSearchedFrames && !m_recordSource.isLive(); ++m_lookedAt) {
@@ -114,7 +116,8 @@ private:
 
     const AVFrame* decode(const NumberedRecord& record) {
         m_isJpeg = record.frame.codec == CompressedFrame::Codec::Jpeg;
-        // The decoder never forgets that a file, a damaged one perhaps, had another range.
+        // The decoder never forgets the color range of an earlier file, which may have been damaged. So
+        // create a new one.
         if (std::exchange(m_isJpegOdd, false))
             m_jpeg.reset();
         const AVFrame* const picture =
@@ -127,12 +130,12 @@ private:
             m_width = picture->width;
             m_height = picture->height;
         } else if (!m_isJpeg && record.frame.isKeyFrame) {
-            std::tie(m_width, m_height) = pictureSize(record.frame); // it comes a little later
+            std::tie(m_width, m_height) = pictureSize(record.frame); // the picture follows later
         }
         return picture;
     }
 
-    /// Decoders are made when they are needed first.
+    /// Creates a decoder when it is first needed.
     template <typename Decoder, typename... Arguments>
     static Decoder& made(std::optional<Decoder>& decoder, const Arguments&... arguments) {
         return decoder ? *decoder : decoder.emplace(arguments...);
@@ -162,13 +165,13 @@ private:
     const boost::shared_ptr<GenericConversionFilter> m_host;
     const RecordSource m_recordSource;
     std::optional<H264Pictures> m_h264;
-    /// Needs nothing but another codec.
+    /// JPEG only needs another codec in the same decoder class.
     std::optional<H264Decoder> m_jpeg;
     bool m_isJpeg = false;
     bool m_isJpegOdd = false;
-    /// The last record's picture comes with a later one.
+    /// True if the last record's picture comes with a later record.
     bool m_isLate = false;
-    /// Of the last picture; 0 before the first one.
+    /// Size of the last picture, or 0 before the first one.
     std::uint32_t m_width = 0, m_height = 0;
     std::uint64_t m_lookedAt = 0;
     std::optional<PixelConverter> m_converter;

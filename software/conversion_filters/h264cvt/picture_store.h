@@ -8,17 +8,18 @@
 
 namespace Common::ConversionFilter {
 
-/// The pictures that were decoded last: the latest for whoever asks for it again, those before it
-/// for steps back.
+/// The last decoded pictures. The latest one is kept in case it is requested again, the others for stepping
+/// back in a recording.
 class PictureStore {
 public:
-    /// Shares the picture's memory. One that would soon have to go, as so many others are to come, isn't
-    /// taken: decoders are faster when they get their memory back at once.
+    /// Shares the memory of `picture`. `toCome` is the number of pictures that are about to follow. If they
+    /// would push this picture out, doesn't store it, because decoders are faster if their memory is released
+    /// immediately.
     void add(std::uint64_t number, Timestamp time, const AVFrame& picture, std::size_t toCome,
              bool keepsOthers);
-    /// Null before the first one.
+    /// Returns null before the first picture.
     const AVFrame* latest() const { return m_entries.empty() ? nullptr : m_entries.back().picture.get(); }
-    /// Null when it isn't there. A picture of another recording has another time.
+    /// Returns null if the picture isn't stored. Pictures of another recording have different times.
     const AVFrame* find(std::uint64_t number, Timestamp time) const;
 
 private:

@@ -4,13 +4,13 @@ namespace Common::ConversionFilter {
 
 namespace {
 
-/// What the driver is asked about the records that it keeps.
+/// Requests to the driver about the records that it keeps.
 constexpr int recordRequest = 1542;
 enum DriverRequest : std::uint16_t { KeepsRecords = 0, CopyRecord = 1 };
 
 constexpr std::uint64_t maxRecordSize = 8 * 1024 * 1024;
 
-/// There may be no host, and hosts throw for cameras that aren't there.
+/// Returns `fallback` if there is no host, or if the host throws because the camera doesn't exist.
 template <typename Call, typename Result = std::invoke_result_t<Call, GenericConversionFilter&>>
 Result callHost(const boost::shared_ptr<GenericConversionFilter>& host, const Call& call,
                 Result fallback = {}) {
@@ -42,7 +42,7 @@ std::optional<NumberedRecord> RecordSource::fetch(std::uint64_t number) const {
     const auto found = buffer ? CompressedFrame::read({buffer->getData(), buffer->getSize()}) : std::nullopt;
     if (!found)
         return std::nullopt;
-    // Recorded frames come in buffers for whole pictures.
+    // The buffers of recorded frames are as large as a decoded picture, so copy only the record.
     const BufferHandle bytes = Buffer::create(buffer->getData(), found->recordSize());
     return NumberedRecord{*CompressedFrame::read({bytes->getData(), bytes->getSize()}), bytes, number,
                           frame->getTimestamp()};

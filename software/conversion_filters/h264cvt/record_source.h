@@ -7,25 +7,25 @@
 
 namespace Common::ConversionFilter {
 
-/// A camera's record with its place among the others.
+/// A record with its position among the camera's other records.
 struct NumberedRecord {
     CompressedFrame frame;
-    /// Keeps the frame's bytes.
+    /// Owns the bytes of `frame`.
     BufferHandle bytes;
-    /// Of the frame in its recording; live the record's own counter.
+    /// The frame's number in its recording. For live frames, the counter in the record.
     std::uint64_t number;
     Timestamp time;
 };
 
-/// Where the records of the camera can be had once more: in its recording, or live from a driver
-/// that keeps them for a while.
+/// Provides the camera's earlier records: from its recording or, for live cameras, from a driver that keeps
+/// them for a while.
 class RecordSource {
 public:
     RecordSource(const boost::shared_ptr<GenericConversionFilter>& host, void* context);
 
-    /// Whether the program shows live cameras.
+    /// Returns true if the program shows live cameras.
     bool isLive() const;
-    /// Nothing when it can't be had.
+    /// Returns nothing if the record isn't available.
     std::optional<NumberedRecord> fetch(std::uint64_t number) const;
 
 private:

@@ -18,7 +18,7 @@ using namespace VideoProcessor;
 using MapRow = std::function<void(const std::uint8_t* in, std::uint8_t* out)>;
 using Curves = std::array<CurveSettings, 3>;
 
-/// A table for each curve; equal curves are worked out once.
+/// Returns a table for each curve. Equal curves are calculated only once.
 template <typename Table>
 std::array<Table, 3> tabulated(const Curves& curves, Table empty, unsigned inputBits, unsigned outputBits) {
     std::array<Table, 3> tables{empty, empty, empty};
@@ -42,7 +42,7 @@ std::array<std::vector<Out>, 3> wordTables(const Curves& curves, unsigned inputB
     return tabulated(curves, std::vector<Out>(std::size_t(1) << inputBits), inputBits, outputBits);
 }
 
-/// Each sample of a pixel by the table of its place; a single one may become several.
+/// Maps each sample of a pixel with the table for its position. A single sample can become several.
 template <std::size_t inputSamples, std::size_t outputSamples, typename Out>
 MapRow wordMap(std::size_t pixels, std::array<std::vector<Out>, 3> tables) {
     return [=, tables = std::move(tables)](const std::uint8_t* in, std::uint8_t* out) {
@@ -78,7 +78,7 @@ MapRow withSaturation(MapRow mapColors, std::size_t pixels, std::size_t pixelByt
 
 struct RowMap {
     std::size_t inputPixelBytes, outputPixelBytes;
-    MapRow map; ///< none: the format has no tables
+    MapRow map; ///< empty if the format has no tables
 };
 
 RowMap grayMap(std::size_t width, unsigned depth, const LutSettings& settings) {

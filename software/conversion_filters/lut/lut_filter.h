@@ -9,11 +9,11 @@
 namespace Common::Lut {
 
 struct LutSettings {
-    /// Of red, green and blue.
+    /// For red, green and blue.
     std::array<CurveSettings, 3> curves;
-    /// -1 makes 8-bit colours gray, 1 gives them their full saturation, 0 leaves it alone.
+    /// -1 makes 8-bit colors gray, 1 gives them full saturation, 0 doesn't change them.
     double saturation = 0;
-    /// Monochrome frames become RGB24. Else they go by the first curve.
+    /// If true, monochrome frames become RGB24. Otherwise, only the first curve applies to them.
     bool convertsGrayToRgb = false;
 };
 
@@ -26,15 +26,15 @@ class LutFilter : public ConversionFilter::Interface {
 public:
     explicit LutFilter(const LutSettings& settings) : m_settings(settings) {}
 
-    /// False when the rows are shorter than their pixels.
+    /// Returns false if the rows are shorter than their pixels.
     bool outputFormat(const LegacyFormat& in, LegacyFormat& out) override;
-    /// Takes frames of the format that `outputFormat` was asked for last.
+    /// Processes a frame in the format that was last passed to `outputFormat`.
     bool processBuffer(const std::uint8_t* in, std::uint8_t* out) override;
 
 private:
     const LutSettings m_settings;
     LegacyFormat m_input{}, m_output{};
-    std::size_t m_rowBytes = 0; ///< of the result's pixels; 0 behind them
+    std::size_t m_rowBytes = 0; ///< size of the result's pixels in a row; the rest of the row is 0
     std::function<void(const std::uint8_t* in, std::uint8_t* out)> m_mapRow;
 };
 

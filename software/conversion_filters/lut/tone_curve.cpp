@@ -13,7 +13,7 @@ struct CurveSetting {
     const char* name;
     double CurveSettings::*value;
     double minimum, maximum;
-    bool isLinear; ///< else the middle of its slider stands for 1
+    bool isLinear; ///< otherwise, the middle of the slider is 1
 };
 constexpr CurveSetting curveSettings[] = {
     {"Brightness", &CurveSettings::brightness, -1, 1, true},

@@ -7,7 +7,7 @@
 
 namespace Common::Lut {
 
-/// What the user chooses of a tone curve.
+/// The user's settings for a tone curve.
 struct CurveSettings {
     double brightness = 0;
     double contrast = 0;
@@ -23,7 +23,8 @@ public:
     explicit ToneCurve(const CurveSettings& settings);
     double operator()(double x) const;
 
-    /// What each sample of so many bits becomes, in so many bits. Higher bits don't count.
+    /// Fills a table with the result for each sample. Samples have `inputBits`, and their higher bits are
+    /// ignored. Results have `outputBits`.
     template <typename Sample>
     void tabulate(std::span<Sample> table, unsigned inputBits, unsigned outputBits) const {
         const unsigned maxInput = (1U << inputBits) - 1, full = (1U << outputBits) - 1;
@@ -35,9 +36,9 @@ private:
     const double m_brightness, m_slope, m_gamma, m_gain;
 };
 
-/// The curve's four settings, their names behind the prefix.
+/// Declares the four settings of a curve. Their names begin with `prefix`.
 void declareCurveSettings(ConversionFilter::SettingsInfo& info, const Bastra::String& prefix);
-/// A missing one keeps its value.
+/// Settings that don't exist keep their value.
 void readCurveSettings(ConversionFilter::SettingValues& values, const Bastra::String& prefix,
                        CurveSettings& settings);
 

@@ -19,7 +19,7 @@ constexpr int minLevel = 0, maxLevel = 65535;
 
 } // namespace
 
-/// Stretches the values that a picture has over the whole range of its depth.
+/// Stretches the range of values in a picture to the full range of its depth.
 class Normalize : public PixelFilter {
 public:
     Normalize(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
@@ -46,8 +46,8 @@ private:
         return result;
     }
 
-    /// The values within the settings' limits, or these limits when the picture has none there: then it
-    /// is black and white. Bits above the depth count as full scale.
+    /// Returns the range of the values within the limits in the settings. If there are none, returns these
+    /// limits, and the result is black and white. Values with bits above the depth count as full scale.
     SampleRange valuesOf(const PixelRows& rows, std::size_t width, std::size_t height,
                          const PlainPixels& pixels) const {
         const int fullScale = (1 << pixels.depth) - 1;

@@ -16,8 +16,8 @@
 namespace Common::Nuc {
 namespace {
 
-/// While somebody moves a slider, all filters of a picture are opened anew with each tick: what no
-/// filter uses any more stays until another file is read.
+/// Files that several filters share. While the user moves a slider, all filters of a picture are opened again
+/// with each step. So content that no filter uses any more is kept until another file is read.
 template <typename Content>
 class SharedFiles {
 public:
@@ -39,7 +39,8 @@ public:
         }
         const Handle content = std::make_shared<const Content>(read());
         const std::lock_guard lock(m_mutex);
-        // One that has just been written may change again without a later time.
+        // Don't keep files that were written just now, because they could change again without getting a
+        // later time.
         if (!error && Time::clock::now() - time > std::chrono::seconds(1))
             m_files[path] = {time, content};
         return content;
@@ -80,7 +81,8 @@ SensorDefects parseDefects(const std::string& path) {
     SensorDefects defects;
     if (!std::filesystem::exists(path))
         return defects;
-    // What a recording names may be no file at all, and never end.
+    // The path may come from a recording and lead to something that isn't a file and never ends. `readBuffer`
+    // reports this as an error.
     const BufferHandle content = File::readBuffer(path);
     std::istringstream file(std::string(content->getData(), content->getData() + content->getSize()));
     std::string kind;
@@ -98,12 +100,12 @@ SensorDefects parseDefects(const std::string& path) {
     return defects;
 }
 
-/// The sensor's columns and rows that frames have.
+/// The columns and rows of the sensor that frames contain.
 struct KeptLines {
     std::vector<std::uint32_t> columns, rows;
 };
 
-/// Of each 32 lines those whose bit is set.
+/// Returns the lines whose bit is set in `mask`. The mask is repeated every 32 lines.
 std::vector<std::uint32_t> keptLines(std::uint32_t first, std::uint32_t count, std::uint32_t mask) {
     std::vector<std::uint32_t> lines;
     for (std::uint32_t i = 0; i < count; ++i)
@@ -132,7 +134,7 @@ constexpr std::uint32_t all = 0xFFFFFFFF, everySecond = 0x55555555, pairs = 0x33
 } // namespace
 
 CalibrationImageHandle readCalibrationImage(const std::string& path, const char* invalidText) {
-    static auto& files = *new SharedFiles<CalibrationImage>; // at the program's end somebody may still read
+    static auto& files = *new SharedFiles<CalibrationImage>; // never destroyed: threads may still use it
     return files.get(path, [&] { return parseImage(path, invalidText); });
 }
 
@@ -149,7 +151,7 @@ CalibrationImageHandle imageForFrames(const CalibrationImageHandle& image, const
     if (!isWhole && rowMask != pairs && !(columnMask == everySecond && rowMask == everySecond))
         raise("Unsupported decimation.");
     KeptLines kept = keptLines(image->width, image->height, type, rowMask, rowMask, "gain frame");
-    // Of an odd number of lines the camera may leave out the last one too.
+    // If the number of lines is odd, the camera may omit the last one as well.
     if (!isWhole && kept.columns.size() == std::size_t(getWidth(type)) + 1)
         kept.columns.pop_back();
     if (!isWhole && kept.rows.size() == std::size_t(getHeight(type)) + 1)

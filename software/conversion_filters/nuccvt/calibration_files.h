@@ -7,11 +7,11 @@
 #include <string>
 #include <vector>
 
-/// What a sensor's calibration files hold. They are read once for all filters of the process, and
-/// again when they have changed.
+/// The content of a sensor's calibration files. They are read once for all filters in the process, and again
+/// after they have changed.
 namespace Common::Nuc {
 
-/// Gains or offsets, a word for each pixel.
+/// The gains or the offsets, one word for each pixel.
 struct CalibrationImage {
     std::uint32_t width, height;
     std::vector<std::uint16_t> words;
@@ -28,13 +28,14 @@ struct SensorDefects {
 };
 using SensorDefectsHandle = std::shared_ptr<const SensorDefects>;
 
-/// Raises when it can't be read, or, with `invalidText`, when it is no such file.
+/// Throws if the file can't be read. If it isn't a calibration file, the error message is `invalidText`.
 CalibrationImageHandle readCalibrationImage(const std::string& path, const char* invalidText);
-/// A file that isn't there tells of no defects: with too many of them none is written.
+/// If the file doesn't exist, there are no known defects. No file is written if a sensor has too many of
+/// them.
 SensorDefectsHandle readSensorDefects(const std::string& path);
 
-// The part of a sensor that frames of this type show: the middle of it, if they are smaller, and of
-// that the columns and rows which the camera hasn't left out.
+// The part of a sensor that frames of this type contain. If the frames are smaller than the sensor, this is
+// its middle. Columns and rows that the camera skips are omitted.
 CalibrationImageHandle imageForFrames(const CalibrationImageHandle& image, const DataTypeHandle& type);
 std::vector<Position> defectsForFrames(const SensorDefects& defects, const DataTypeHandle& type);
 

@@ -40,8 +40,8 @@ std::string pathOf(SettingValues& values, const FileSetting& setting) {
 
 } // namespace
 
-/// Corrects what a sensor's pixels do differently, as its calibration files tell, and replaces those
-/// that are defective.
+/// Corrects the differences between a sensor's pixels, using its calibration files, and replaces defective
+/// pixels.
 class NucCvt : public PixelFilter {
 public:
     NucCvt(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
@@ -50,7 +50,7 @@ public:
     }
 
 private:
-    /// Empty where a file isn't named.
+    /// A path is empty if no file is selected.
     struct Paths {
         std::string gain, offset, defects;
         auto operator<=>(const Paths&) const = default;
@@ -70,13 +70,13 @@ private:
         return files;
     }
 
-    /// One of the two words that each pixel has.
+    /// The gain or the offset of each pixel.
     struct PixelWords {
         const char* invalidText;
-        /// Of all pixels when there is no file.
+        /// Used for all pixels if there is no file.
         std::uint16_t neutral;
 
-        Nuc::CalibrationImageHandle image{}; ///< of the frames that come
+        Nuc::CalibrationImageHandle image{}; ///< for the current format of the frames
         std::vector<std::uint16_t> neutralRow{};
 
         void prepareFor(const DataTypeHandle& type, const Nuc::CalibrationImageHandle& file) {
@@ -106,7 +106,7 @@ private:
                 m_failure = currentExceptionText();
             }
         }
-        // The first failure is in the log, and would come with every frame.
+        // The first failure was logged. Don't log it again with every frame.
         if (!m_failure.empty())
             raiseUnlogged(m_failure);
 
@@ -128,7 +128,7 @@ private:
         m_offset.prepareFor(type, files.offset);
         m_gain.prepareFor(type, files.gain);
         m_darkLevel = 0;
-        // A gain file in the place of the offsets has none.
+        // If a gain file is used in place of the offset file, it has no dark level.
         if (m_offset.image && m_offset.image->darkLevel > 0 && !m_paths.offset.ends_with(".gdf"))
             m_darkLevel = std::trunc(
                 std::min<double>(m_offset.image->darkLevel, std::numeric_limits<std::uint32_t>::max()));
@@ -136,14 +136,15 @@ private:
         if (files.defects)
             m_defects = Nuc::defectsForFrames(*files.defects, type);
         for (const auto& [x, y] : m_defects)
-            frame->getPixel(x, y); // raises for one that isn't there
+            frame->getPixel(x, y); // throws if the position is outside the frame
     }
 
-    /// By the mean of those around it, at this distance: in Bayer frames they have its colour.
+    /// Replaces a pixel by the mean of the pixels at this distance. In Bayer frames, these have the same
+    /// color.
     static void replace(Frame& frame, const Nuc::Position& defect, std::uint32_t distance) {
         const std::uint32_t width = getWidth(frame.getDataType()), height = getHeight(frame.getDataType());
         std::uint32_t sum = 0, count = 0;
-        // Those before the first column or row become great numbers.
+        // Positions before the first column or row become very large numbers, because they are unsigned.
         for (const std::uint32_t y : {defect.y - distance, defect.y, defect.y + distance})
             for (const std::uint32_t x : {defect.x - distance, defect.x, defect.x + distance})
                 if (x < width && y < height && (x != defect.x || y != defect.y)) {
@@ -157,7 +158,7 @@ private:
     const Paths m_paths;
     FileContent<Paths, Files> m_files;
     PixelWords m_gain{invalidGain, Nuc::unityGain}, m_offset{invalidOffset, 0};
-    std::vector<Nuc::Position> m_defects; ///< of the frames that come
+    std::vector<Nuc::Position> m_defects; ///< in the current format of the frames
     double m_darkLevel = 0;
 
     DataTypeHandle m_preparedFor;

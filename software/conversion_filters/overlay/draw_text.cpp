@@ -15,8 +15,9 @@ struct Unref {
 template <typename Object>
 using Owned = std::unique_ptr<Object, Unref<Object>>;
 
-/// Finding a font takes many times as long as drawing with it, and delays the window's pictures. So
-/// each thread keeps its fonts; several may not use the same ones at a time.
+/// Returns the fonts of the current thread. Finding a font takes many times longer than drawing with it, and
+/// would delay the pictures in the windows. So each thread keeps its fonts. Threads can't share them, because
+/// they aren't thread-safe.
 PangoContext* fonts() {
     thread_local const Owned<PangoFontMap> map(pango_ft2_font_map_new());
     thread_local const Owned<PangoContext> context(pango_font_map_create_context(map.get()));

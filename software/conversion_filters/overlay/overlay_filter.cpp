@@ -11,12 +11,12 @@ namespace Common::ConversionFilter {
 
 namespace {
 
-/// The height of the characters, and of the band that they stand on: a screen has 96 dots an inch.
+/// Returns the height of the characters, and of the band below them, for a screen with 96 dots per inch.
 int textHeight(int points) {
     return (points * 96 + 36) / 72;
 }
 
-/// Some bits of a pixel, with the value that the text has there.
+/// Some bits of a pixel, and the value that they get from the text.
 struct Ink {
     std::size_t offset;
     std::size_t bytes;
@@ -24,7 +24,7 @@ struct Ink {
     std::uint32_t mask;
     std::uint32_t value;
 
-    /// 255 covers the pixel: then it has exactly the text's value.
+    /// If `cover` is 255, the pixel gets exactly the text's value.
     void mixInto(std::uint8_t* pixel, std::uint32_t cover) const {
         if (bytes == 1)
             mix<std::uint8_t>(pixel, cover);
@@ -53,7 +53,7 @@ std::vector<Ink> inksOf(const PlainPixels& pixels, Color color) {
             inks.push_back({0, 4, 10 * i, 0x3FF, samples[i]});
         return inks;
     }
-    // Monochrome pixels have one sample, those of 4:2:2 one that isn't colour.
+    // Monochrome pixels have only one sample. In 4:2:2, only one of the two samples is luma.
     const std::size_t drawn = std::min<std::size_t>(samples.size(), pixels.samples == 2 ? 1 : pixels.samples);
     const bool skipsFirst = pixels.kind == PlainPixels::Argb ||
                             (pixels.kind == PlainPixels::Yuv422 && isChromaFirst(pixels.format));

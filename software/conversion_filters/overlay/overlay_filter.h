@@ -6,7 +6,7 @@
 
 namespace Common::ConversionFilter {
 
-/// Writes a line of text into each picture, or on a black band above or below it.
+/// Shows a line of text in each picture, or on a black band above or below it.
 class OverlayFilter : public PixelFilter {
 protected:
     OverlayFilter(OverlaySettings settings, boost::shared_ptr<GenericConversionFilter> host);
@@ -25,7 +25,7 @@ private:
     int row(int frameHeight, const TextMask& mask) const;
 
     const OverlaySettings m_settings;
-    // The text keeps its place while only its figures change.
+    // Used to keep the text in the same position while only its digits change.
     long m_measuredCharacters = -1;
     int m_measuredWidth = 0;
 };

@@ -12,7 +12,7 @@ namespace Common::ConversionFilter {
 
 namespace {
 
-// The settings, and the keys where those differ
+// The names of the settings, and of the keys in the file with the defaults if these are different
 constexpr char horizontalName[] = "Horizontal";
 constexpr char horizontalOffsetName[] = "Horizontal Offset";
 constexpr char verticalName[] = "Vertical";
@@ -73,7 +73,7 @@ OverlaySettings OverlaySettings::defaults(const ProfileFile& file, int maxOffset
 
 void OverlaySettings::read(SettingValues& values) {
     horizontal = getSelectionSetting(values, horizontalName, horizontal.c_str(), horizontalLocations);
-    // A damaged one leads out of the picture, but not out of the numbers.
+    // With a damaged offset, the text may be outside the picture, but calculations must not overflow.
     constexpr int maxStoredOffset = 1 << 20;
     if (values.getInteger(horizontalOffsetName, &horizontalOffset))
         horizontalOffset = std::clamp(horizontalOffset, -maxStoredOffset, maxStoredOffset);

@@ -10,14 +10,14 @@
 namespace Common::ConversionFilter {
 
 inline constexpr const char* horizontalLocations[] = {"Left", "Center", "Right"};
-/// The last two put the text on a band of its own.
+/// With the last two, the text has a separate band.
 inline constexpr const char* verticalLocations[] = {"Top", "Bottom", "Above", "Below"};
 
-/// How and where a text stands in the picture.
+/// The position and appearance of a text in the picture.
 struct OverlaySettings {
     std::string horizontal = horizontalLocations[0];
     std::string vertical = verticalLocations[0];
-    /// From the edge that the text stands at, in pixels.
+    /// Distance from the edge of the picture, in pixels.
     int horizontalOffset = 0;
     int verticalOffset = 0;
     std::string font = "Courier New";
@@ -25,15 +25,15 @@ struct OverlaySettings {
     int size = 14;
     Color color{255, 255, 255};
 
-    /// The user's own defaults. What can't be used in the file counts as missing.
+    /// Returns the user's defaults. Invalid values in the file are ignored.
     static OverlaySettings defaults(const ProfileFile& file, int maxOffset);
-    /// As the step has them, each default where it has none.
+    /// Reads the settings of the step. Settings that don't exist keep their default.
     void read(SettingValues& values);
-    /// With these as defaults.
+    /// Declares the settings, with the current values as defaults.
     void declare(SettingsInfo& info, int maxOffset) const;
 };
 
-/// A choice in the user's file of defaults.
+/// Returns a choice from the user's file with defaults.
 std::string readChoice(const ProfileFile& file, const char* section, const char* key, Choices choices);
 
 struct ProfileEntry {
@@ -42,8 +42,8 @@ struct ProfileEntry {
     const char* value;
 };
 
-/// Declares the command that opens the file of defaults for the user. A new file gets the filter's
-/// own entries, then those of all overlays.
+/// Declares the command that opens the file with the defaults for the user. If the file doesn't exist yet, it
+/// is created with the filter's own entries, followed by those of all overlays.
 void declareEditDefaultsCommand(SettingsInfo& info, const char* fileName, std::vector<ProfileEntry> entries);
 
 } // namespace Common::ConversionFilter

@@ -4,7 +4,8 @@
 using namespace Common::ConversionFilter;
 using namespace Common::Lut;
 
-// A tone curve for each colour, and their saturation. The colour balance sets the gains.
+// Applies a tone curve to each color, and changes the saturation. The color balance stores its gains in the
+// settings of this filter.
 
 namespace {
 

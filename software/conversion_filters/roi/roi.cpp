@@ -17,7 +17,7 @@ constexpr char cropName[] = "Crop";
 constexpr int zero = 0;
 constexpr bool defaultCenter = false, defaultCrop = true;
 
-/// The settings that are numbers of pixels, in the order of `Region`.
+/// The settings that are a number of pixels, in the order of `Region`.
 constexpr struct {
     const char* name;
     const char* description;
@@ -36,8 +36,8 @@ struct Range {
     std::uint32_t first, size;
 };
 
-/// `kept`: the part of the sensor's columns or rows that the camera sends. `unit`: how many pixels
-/// stay together.
+/// `kept` is the fraction of the sensor's columns or rows that the camera sends. `unit` is the number of
+/// pixels that must stay together.
 Range rangeOf(int offset, int size, double kept, bool center, std::uint32_t pixels, std::uint32_t unit) {
     const auto wanted = static_cast<std::uint32_t>(size * kept);
     std::uint32_t first = std::min(static_cast<std::uint32_t>(offset * kept), pixels - 1);
@@ -52,7 +52,7 @@ Range rangeOf(int offset, int size, double kept, bool center, std::uint32_t pixe
 
 } // namespace
 
-/// Keeps a rectangle of the picture: cuts the rest off or blackens it.
+/// Keeps a rectangle of the picture. The rest is removed or becomes black.
 class Roi : public PixelFilter {
 public:
     Roi(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
@@ -76,7 +76,7 @@ private:
         Region region{};
         region.keptColumns = std::popcount(static_cast<std::uint32_t>(mask)) / 32.0;
         region.keptRows = std::popcount(static_cast<std::uint32_t>(mask >> 32)) / 32.0;
-        // Two neighbours share their colour in 4:2:2.
+        // In 4:2:2, two neighboring pixels share their color.
         const std::uint32_t pair = pixels.kind == PlainPixels::Yuv422 ? 2 : 1;
         region.columns = rangeOf(m_edges[0], m_edges[2], region.keptColumns, m_center, getWidth(type), pair);
         region.rows = rangeOf(m_edges[1], m_edges[3], region.keptRows, m_center, getHeight(type), 1);

@@ -21,7 +21,7 @@ constexpr const char* directions[] = {"Clockwise", "Counter-clockwise"};
 
 } // namespace
 
-/// Turns the picture by quarters.
+/// Rotates the picture by 90, 180 or 270 degrees.
 class Rotate : public PixelFilter {
 public:
     Rotate(SettingValues& values, boost::shared_ptr<GenericConversionFilter> host)
@@ -51,7 +51,7 @@ private:
         return out;
     }
 
-    /// By the pixels that land in the first cell.
+    /// Returns the Bayer order of the result, which depends on the pixels that move to the first cell.
     VideoFormat turnedOrder(const DataType& in) const {
         const unsigned lastColumn = getWidth(in) - 1, lastRow = getHeight(in) - 1;
         RedSample red = redSample(getVideoFormat(in));
@@ -73,7 +73,8 @@ private:
             return result;
         }
 
-        // The rows of the result are columns of the frame, read upwards or from the last one on.
+        // The rows of the result are columns of the frame. They are read from bottom to top, or beginning
+        // with the last column.
         const auto stride = static_cast<std::ptrdiff_t>(from.stride);
         constexpr std::size_t groupRows = 32;
         forEachRow((height + groupRows - 1) / groupRows, groupRows * width * pixelBytes, [&](std::size_t i) {

@@ -33,7 +33,7 @@ public:
 private:
     DataTypeHandle outputType(const DataTypeHandle& in, const PlainPixels& pixels) override {
         std::int64_t width = scaled(m_width, getWidth(in)), height = scaled(m_height, getHeight(in));
-        // Two neighbours share their colour.
+        // Two neighboring pixels share their color.
         if (pixels.kind == PlainPixels::Yuv422 && width > 0 && width != getWidth(in))
             width += width % 2;
         constexpr std::int64_t maxBufferSize = std::numeric_limits<std::int32_t>::max();

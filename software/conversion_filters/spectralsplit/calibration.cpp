@@ -17,12 +17,13 @@ Calibration readCalibration(const std::string& path) {
         return calibration;
 
     QFile file(QString::fromStdString(path));
-    // What a recording names may be no file at all, and let us wait for ever.
+    // The path may come from a recording and lead to something that isn't a file. Reading this could block
+    // forever.
     if (file.exists() && !QFileInfo(file).isFile())
         raise(text("The calibration file \"", path, "\" can't be read. It isn't a file."));
     if (!file.open(QIODevice::ReadOnly | QIODevice::Text))
         raise(text("The calibration file \"", path, "\" can't be read. ", file.errorString().toStdString()));
-    constexpr qint64 maxLineLength = 255; // the rest counts as the next one
+    constexpr qint64 maxLineLength = 255; // the rest counts as the next line
     for (std::size_t pixel = 0; pixel < calibration.size() && !file.atEnd(); ++pixel) {
         std::size_t channel = 0;
         for (const QByteArray& field : file.readLine(maxLineLength).split(',')) {

@@ -19,7 +19,7 @@ constexpr const char* methods[] = {"Calibration File", "Pixel Location"};
 constexpr char fileName[] = "Calibration File";
 constexpr char planeName[] = "Display Plane";
 
-/// The channels in the order of their samples: where each is found in a block, and shown.
+/// The channels in the order of their samples, each with its default pixel in a block.
 constexpr struct {
     const char* name;
     const char* defaultPixel;
@@ -37,7 +37,7 @@ constexpr const char* planes[] = {"All",
                                   "RGB",
                                   "RGB + Mono (Horizontal)",
                                   "RGB + Mono (Vertical)"};
-/// As older settings have them.
+/// Names used in older settings.
 constexpr std::pair<const char*, Plane> legacyPlanes[] = {
     {"Near-IR", Plane::Mono},
     {"RGB + Near-IR (Horizontal)", Plane::RgbBesideMono},
@@ -89,7 +89,7 @@ public:
 private:
     using Quad = std::array<std::uint16_t, 4>;
 
-    /// Samples of whole bytes have no gaps, whatever their packing is called.
+    /// Samples that consist of complete bytes have no gaps, so their packing doesn't matter.
     std::optional<PlainPixels> accepts(const DataTypeHandle& type) const override {
         if (!type || type->getType() != DataType::Type::Video || getBitDepth(type) % 8 != 0)
             return PixelFilter::accepts(type);
@@ -169,7 +169,8 @@ private:
         return quad;
     }
 
-    /// The channels in tiles, one alone, or all four of a block side by side.
+    /// Writes the channels of a block: all four as separate tiles, only one of them, or all four side by
+    /// side.
     template <typename Sample>
     void writeSamples(const Quad& quad, const PixelRows& to, std::size_t x, std::size_t y,
                       std::size_t columns, std::size_t rows) const {
@@ -186,7 +187,8 @@ private:
                 write(2 * x + i % 2, 2 * y + i / 2, i);
     }
 
-    /// Each block as 2 x 2 pixels of one colour, and the mono channel as gray ones in an area of its own.
+    /// Writes each block as 2 x 2 pixels of the same color. Depending on the plane, also writes the mono
+    /// channel as gray pixels to a separate area.
     template <typename Sample>
     void writeColors(const Quad& quad, const PixelRows& to, std::size_t x, std::size_t y, std::size_t columns,
                      std::size_t rows, std::uint32_t depth) const {
@@ -216,7 +218,7 @@ private:
     std::string m_calibrationFile;
     FileContent<std::string, Calibration> m_calibrationContent;
     Calibration m_calibration;
-    std::array<std::size_t, 4> m_pixels; ///< of each channel, in a block
+    std::array<std::size_t, 4> m_pixels; ///< position of each channel in a block
     std::array<double, std::size(gains)> m_gains{1, 1, 1, 1, 1};
 };
 

@@ -12,7 +12,7 @@ constexpr char fileName[] = "tsoverlay.ini";
 constexpr char formatName[] = "Format", precisionName[] = "Precision", section[] = "TimeFormat";
 constexpr int noDigits = 0, defaultPrecision = 3, maxPrecision = 6, maxOffset = 4096;
 
-/// What time is it, or how long has it been since the start?
+/// Formats the time of a picture, or the time since the start.
 using Formatter = Bastra::String (*)(Timestamp time, Timestamp start, unsigned precision);
 
 Bastra::String elapsedSeconds(Timestamp time, Timestamp start, unsigned precision) {
@@ -52,7 +52,7 @@ std::string defaultFormat(const ProfileFile& defaults) {
 
 } // namespace
 
-/// Writes the time of each picture into it.
+/// Shows the time of each picture in the picture.
 class TsOverlay : public OverlayFilter {
 public:
     TsOverlay(const ProfileFile& defaults, SettingValues& values,

@@ -13,7 +13,7 @@ constexpr char packTypeName[] = "Pack Type";
 constexpr char automatic[] = "Auto";
 } // namespace
 
-/// Turns packed pixels into plain ones that the other filters can read.
+/// Converts packed pixels to plain ones, which the other filters can read.
 class Unpack : public Interface {
 public:
     explicit Unpack(SettingValues& values) {
@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    /// The type as it is, or with the packing that the user knows better.
+    /// Returns the data type. If the user has selected a packing, it replaces the original one.
     DataTypeHandle packedType(const DataTypeHandle& type) const {
         if (!m_forcedType)
             return type;

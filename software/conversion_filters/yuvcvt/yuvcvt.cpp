@@ -19,7 +19,7 @@ constexpr char preserveName[] = "Preserve Original Pixel Values";
 
 } // namespace
 
-/// Turns 4:2:2 pixels into RGB.
+/// Converts 4:2:2 pixels to RGB.
 class Yuv : public Interface {
 public:
     explicit Yuv(SettingValues& values) {
@@ -63,7 +63,8 @@ public:
     }
 
 private:
-    /// The type with the format that the user knows better; nothing when it isn't 4:2:2.
+    /// Returns the data type. If the user has selected a format, it replaces the original one. Returns null
+    /// if the format isn't 4:2:2.
     DataTypeHandle yuvType(const DataTypeHandle& in) const {
         if (!in)
             return nullptr;

@@ -26,7 +26,7 @@ struct BitmapHeader {
     std::uint32_t pixelPosition;
     std::uint32_t infoSize = 40;
     std::int32_t width;
-    /// Negative when the top row comes first.
+    /// Negative if the top row comes first.
     std::int32_t height;
     std::uint16_t planes = 1;
     std::uint16_t bitsPerPixel;
@@ -37,7 +37,7 @@ struct BitmapHeader {
 #pragma pack(pop)
 static_assert(sizeof(BitmapHeader) == 54);
 
-/// Blue, green, red and an unused byte for each shade of grey.
+/// Blue, green, red and an unused byte for each shade of gray.
 constexpr auto grayPalette = [] {
     std::array<std::array<std::uint8_t, 4>, 256> palette{};
     for (unsigned shade = 0; shade < palette.size(); ++shade)
@@ -45,7 +45,7 @@ constexpr auto grayPalette = [] {
     return palette;
 }();
 
-/// Each frame as a bitmap file of its own.
+/// Writes each frame to a separate bitmap file.
 class BitmapExportFilter : public GeneralExportFilter {
 public:
     BitmapExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)

@@ -32,7 +32,7 @@ void ExportSettingsStore::load(const QByteArray& block) {
     std::lock_guard lock(m_mutex);
     for (const Setting& setting : m_settings) {
         QVariant& value = m_values[setting.name];
-        // What is missing at the end of a block counts as 0, or as no text.
+        // Values missing at the end of a block are 0 or empty.
         switch (setting.defaultValue.type()) {
         case QVariant::Bool:
             value = read<bool>(stream);

@@ -9,35 +9,35 @@
 #include <functional>
 #include <mutex>
 
-/// An export filter's settings with their defaults, and the block of bytes in which the
-/// host keeps them. May be used from any thread.
+/// The settings of an export filter with their defaults, and the block of bytes in which the host stores
+/// them. Thread-safe.
 class ExportSettingsStore {
 public:
-    /// Its default also gives the type: int, bool, double or text.
+    /// The default also determines the type: int, bool, double or string.
     struct Setting {
         QString name;
         QVariant defaultValue;
     };
 
-    /// The settings in the order of the block. They begin with their defaults.
+    /// The settings must be in the order of the block. They begin with their defaults.
     explicit ExportSettingsStore(const QList<Setting>& settings);
 
-    /// A block that isn't of a known version changes nothing.
+    /// Changes nothing if the version of the block is unknown.
     void load(const QByteArray& block);
     void save(QByteArray* block) const;
 
-    /// The default may be null. False for an unknown name.
+    /// `defaultValue` can be null. Returns false if the name is unknown.
     bool get(const QString& name, QVariant* value, QVariant* defaultValue) const;
-    /// Invalid for an unknown name.
+    /// Returns an invalid value if the name is unknown.
     QVariant value(const QString& name) const;
     bool set(const QString& name, const QVariant& value);
-    /// Called after each change by `set`, on its thread; empty: nobody is.
+    /// Sets the function that is called after each change by `set`, on the same thread. It can be empty.
     void onChanged(std::function<void()> listener);
 
 private:
     const QList<Setting> m_settings;
     mutable std::mutex m_mutex;
-    /// Guarded by the mutex.
+    /// Protected by `m_mutex`.
     QMap<QString, QVariant> m_values;
     std::function<void()> m_listener;
 };

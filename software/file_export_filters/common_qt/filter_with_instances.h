@@ -6,9 +6,9 @@
 #include <mutex>
 #include <vector>
 
-/// An export filter (`Base`) that keeps an `Instance` for each camera of an operation: its
-/// open file and all else that belongs to one output. An instance is used by the thread
-/// that writes its camera's frames, the list from any.
+/// An export filter (`Base`) that keeps an `Instance` for each camera of an operation. This contains the open
+/// file and everything else that belongs to one output. Only the thread that writes a camera's frames uses
+/// its instance. The list of instances is thread-safe.
 template <typename Base, typename Instance>
 class FilterWithInstances : public Base {
 public:
@@ -29,7 +29,7 @@ public:
     }
 
 protected:
-    /// Null for a number that has none.
+    /// Returns null if there is no instance with this number.
     std::shared_ptr<Instance> findInstance(std::size_t number) const {
         std::lock_guard lock(m_mutex);
         return number < m_instances.size() ? m_instances[number] : nullptr;

@@ -21,7 +21,8 @@ const QString compressionSetting = QStringLiteral("Compression");
     Common::raise(Common::text("Unsupported video format \"", format, "\"."));
 }
 
-/// The place among the choices; the preset stands for what isn't among them.
+/// Returns the index of the format among the choices. If it isn't one of them, returns the index of the
+/// preset.
 int choiceIndex(const GeneralExportFilter::Description& description, int format) {
     const auto& choices = description.formats;
     auto found = std::ranges::find(choices, format, &GeneralExportFilter::FormatChoice::format);
@@ -157,7 +158,7 @@ bool GeneralExportFilter::getSetting(QString name, QVariant* value, QList<QStrin
             *maximum = option->maximum;
         return m_settings.get(option->setting, value, defaultValue);
     }
-    // One without a choice tells whatever is stored.
+    // If the format has no choices, any stored setting can be read.
     if (m_description.formats.empty())
         return m_settings.get(name, value, defaultValue);
     if (name != formatSetting)

@@ -14,7 +14,7 @@
 /// One object serves all cameras of an export, each on its own thread.
 class GeneralExportFilter : public Lumetra::ExportFilter {
 public:
-    /// The pixels of the file, as the setting "Format" stores them.
+    /// The pixels in the file. The setting "Format" contains these numbers.
     enum PixelFormat : int {
         AsItComes = 0,
         Gray8 = 1,
@@ -29,48 +29,48 @@ public:
     /// A choice of the setting "Format".
     struct FormatChoice {
         PixelFormat format;
-        /// In a list of choices.
+        /// The text in a list of choices.
         const char* name;
-        /// On the button of the dialog.
+        /// The text on the button in the dialog.
         const char* button;
         const char* toolTip = "";
     };
-    /// Another setting: a check box, or a number when it has limits.
+    /// Another setting: a check box, or a number if it has limits.
     struct Option {
-        /// As it is stored.
+        /// The name under which it is stored.
         const char* setting;
-        /// By which users know it, also in other forms than the filter's own.
+        /// The name that users see, also in forms other than the filter's own.
         const char* label;
         const char* toolTip = "";
         int minimum = 0;
         int maximum = 0;
     };
-    /// The facts of a file format. Settings are shown in the order that they have here.
+    /// Data about a file format. The settings are shown in this order.
     struct Description {
-        /// Heads messages and the dialog.
+        /// Title of messages and of the dialog.
         const char* title;
         const char* extension;
         int capabilities;
-        /// None for a format that takes frames as they are.
+        /// Empty for formats that store frames unchanged.
         std::vector<FormatChoice> formats;
         std::vector<Option> options;
 
-        /// 24-bit colour where there is such a choice, else the first one.
+        /// Returns 24-bit color if this is one of the choices, and otherwise the first choice.
         PixelFormat presetFormat() const;
     };
 
-    /// The description must live as long as the filter.
+    /// `description` must outlive the filter.
     GeneralExportFilter(const Description& description, Lumetra::GenericFilter* host,
                         const QByteArray& settings);
 
     const char* fileExtension() const override { return m_description.extension; }
     int capabilities() override { return m_description.capabilities; }
 
-    /// Checks the data type and takes over the settings for the files to come. A filter that
-    /// keeps files open calls this first.
+    /// Checks the data type, and applies the current settings to the following files. Filters that keep files
+    /// open must call this first.
     bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle dataType,
                       int instance) override;
-    /// Converts the frame and hands it to `writeImage`.
+    /// Converts the frame and passes it to `writeImage`.
     bool writeFrame(QString path, Common::FrameHandle frame, unsigned instance) override;
     bool closeInstance(int) override { return true; }
     unsigned bytesPerFrame(Common::DataTypeHandle dataType) override;
@@ -79,22 +79,22 @@ public:
     bool hasSettingsDialog() override { return true; }
     bool showSettingsDialog(QWidget* parent) override;
     QList<QString> settingNames() override;
-    /// "Format" is exchanged as the index of its choice.
+    /// For "Format", the value is the index of the choice.
     bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
                     QVariant* maximum, QVariant* defaultValue) override;
     bool setSetting(QString name, QVariant value) override;
 
 protected:
-    /// The order in which the file stores colours: RGB24 or BGR24.
+    /// The order of the colors in the file: RGB24 or BGR24.
     virtual Common::VideoFormat nativeRgbFormat() const { return Common::VideoFormat::Rgb24; }
-    /// Writes one converted frame; on failure it reports why and returns false.
+    /// Writes a converted frame. On failure, reports the reason and returns false.
     virtual bool writeImage(const QString& path, const Common::FrameHandle& frame, unsigned instance) = 0;
     virtual bool isSupportedFormat(const Common::DataTypeHandle& dataType) const;
 
-    /// Tells the user what failed.
+    /// Shows an error to the user.
     void reportError(const QString& text) const;
 
-    /// The settings as the last `openInstance` found them.
+    /// The settings as they were during the last `openInstance`.
     PixelFormat format() const { return m_format; }
     int quality() const { return m_quality; }
     bool compression() const { return m_compression; }
@@ -103,7 +103,7 @@ protected:
 
 private:
     Common::FrameHandle convert(const Common::FrameHandle& frame) const;
-    /// Null for a name that none has.
+    /// Returns null if no option has this name.
     const Option* findOption(const QString& name) const;
 
     const Description& m_description;

@@ -24,7 +24,7 @@ namespace {
     Common::raise(Common::text("Unsupported data type \"", frame->getDataType()->toString(), "\"."));
 }
 
-/// For the result of a conversion, with rows as long as their pixels.
+/// Creates a frame for the result of a conversion. Its rows have no padding.
 FrameHandle createLike(const FrameHandle& source, VideoFormat format, unsigned bitsPerPixel) {
     const Common::DataTypeHandle type = source->getDataType()->clone();
     Common::setVideoFormat(type, format);
@@ -33,7 +33,7 @@ FrameHandle createLike(const FrameHandle& source, VideoFormat format, unsigned b
     return source->createWithDataType(type, 0, Common::defaultAllocator);
 }
 
-/// Rows from a camera or a file may begin at odd addresses.
+/// Reads a sample from any address, because the rows from a camera or a file may begin at odd ones.
 template <typename Sample>
 Sample load(const std::uint8_t* address) {
     Sample sample;
@@ -49,7 +49,7 @@ Out convertSample(In sample) {
         return sample;
 }
 
-/// Copies pixels of other channels and samples; a single channel serves for all.
+/// Copies pixels to a frame with other channels or samples. A single channel is used for all three colors.
 template <typename In, int inChannels, typename Out, int outChannels>
 void convertPixels(const FrameHandle& input, const FrameHandle& output, bool exchangeRedBlue) {
     const PixelRows in = Common::VideoProcessor::pixelRows(input, sizeof(In) * inChannels);
@@ -145,7 +145,7 @@ FrameHandle toColor(const FrameHandle& frame, unsigned bitsPerPixel, VideoFormat
     FrameHandle source = frame;
     VideoFormat format = Common::getVideoFormat(source->getDataType());
     if (Common::isBayerFormat(format)) {
-        // Mosaics of 8 bits give no deeper pictures.
+        // Mosaics with 8 bits don't contain more than 8 bits per color.
         const bool deep = Common::getBitDepth(source->getDataType()) > 8;
         source = Common::VideoProcessor::convertBayerToRgb(deep ? bitsPerPixel : 24, source, true, true,
                                                            nullptr, Common::defaultAllocator);

@@ -19,7 +19,7 @@ bool showImageSettingsDialog(QWidget* parent, const Filter::Description& descrip
     QDialog dialog(parent);
     dialog.setWindowTitle(QStringLiteral("%1 Settings").arg(description.title));
     auto* column = new QVBoxLayout(&dialog);
-    // A fixed size, wider only where the font needs it.
+    // The size is fixed. The dialog is only wider if the font needs it.
     column->setSizeConstraint(QLayout::SetFixedSize);
     column->addStrut(230);
 

@@ -25,7 +25,7 @@ public:
                                QIODevice::OpenMode mode = QIODevice::WriteOnly | QIODevice::Truncate);
     bool isOpen() const { return m_file.isOpen(); }
     void close();
-    /// Closes the file once all of it is on the drive. False when that failed.
+    /// Closes the file after all of it is stored on the drive. Returns false if this failed.
     bool finish();
 
     bool write(const void* data, std::uint64_t size);
@@ -35,7 +35,7 @@ public:
         return write(&value, sizeof value);
     }
 
-    /// Less than the size at the end of the file.
+    /// Returns the number of bytes read. This is less than `size` at the end of the file.
     std::int64_t read(void* data, std::uint64_t size) {
         return m_file.read(static_cast<char*>(data), qint64(size));
     }
@@ -43,7 +43,7 @@ public:
     std::uint64_t size() const { return std::uint64_t(m_file.size()); }
     std::uint64_t position() const { return std::uint64_t(m_file.pos()); }
     bool seek(std::uint64_t position) { return m_file.seek(qint64(position)); }
-    /// Drops what lies behind the position and goes on from there.
+    /// Removes everything after this position, and continues there.
     void cutAt(std::uint64_t position);
     /// Removes the file.
     void remove();
@@ -55,7 +55,7 @@ private:
     bool fail(const QString& error);
 
     QFile m_file;
-    /// Only of a file for frames.
+    /// Only for files that get multiple frames.
     std::optional<PeriodicSync> m_sync;
     QString m_error;
 };

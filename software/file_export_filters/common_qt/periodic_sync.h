@@ -9,12 +9,13 @@
 /// last second, and no frame has to wait for the drive.
 class PeriodicSync {
 public:
-    /// The file must stay open as long as this lives.
+    /// The file must stay open as long as this object exists.
     explicit PeriodicSync(int file);
 
-    /// Why the drive lacks something. The system tells that once; empty while all is well.
+    /// Returns why some data isn't on the drive, or an empty string if there was no error. The system reports
+    /// such errors only once, so they are stored here.
     std::string error() const;
-    /// Ends it, after a sync that is under way, and tells the same for the last time.
+    /// Waits for a sync in progress and ends the thread. Returns the same as `error`.
     std::string stop();
 
 private:
@@ -22,7 +23,7 @@ private:
 
     mutable std::mutex m_mutex;
     std::condition_variable_any m_stopped;
-    /// Guarded by the mutex.
+    /// Protected by `m_mutex`.
     std::string m_error;
     std::jthread m_thread;
 };

@@ -15,7 +15,7 @@ const GeneralExportFilter::Description jpegFormat{
      {GeneralExportFilter::Color24, "24-bit RGB", "24-Bit RGB"}},
     {{"Quality", "Quality", "", 1, 100}}};
 
-/// Each frame as a JPEG file of its own.
+/// Writes each frame to a separate JPEG file.
 class JPEGExportFilter : public GeneralExportFilter {
 public:
     JPEGExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)

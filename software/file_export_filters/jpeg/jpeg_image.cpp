@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Goes back to the caller, where the library's own handler would end the process.
+/// Returns to the caller after an error. The library's own handler would terminate the process.
 struct ErrorHandler : jpeg_error_mgr {
     ErrorHandler() {
         jpeg_std_error(this);
@@ -24,7 +24,7 @@ struct ErrorHandler : jpeg_error_mgr {
     char text[JMSG_LENGTH_MAX] = "";
 };
 
-/// Appends to a vector.
+/// Appends the file to a vector.
 struct Output : jpeg_destination_mgr {
     explicit Output(std::vector<unsigned char>& file) : jpeg_destination_mgr(), file(file) {
         init_destination = [](j_compress_ptr compressor) { of(compressor).grow(compressor); };
@@ -68,7 +68,7 @@ std::string JpegImage::compress(int quality, std::vector<unsigned char>& file) c
     Output output(file);
     jpeg_compress_struct compressor{};
     compressor.err = &errors;
-    // Nothing between here and the end may need a destructor.
+    // Nothing from here to the end may need a destructor, because an error would skip it.
     if (setjmp(errors.caller) == 0) {
         jpeg_create_compress(&compressor);
         compressor.dest = &output;

@@ -5,14 +5,14 @@
 #include <string>
 #include <vector>
 
-/// Pixels to be compressed: one byte of grey each, or red, green and blue.
+/// Pixels to be compressed. Each pixel is one byte of gray, or three bytes of red, green and blue.
 struct JpegImage {
     std::uint32_t width;
     std::uint32_t height;
     bool isColor;
     Common::VideoProcessor::PixelRows rows;
 
-    /// Puts a whole JPEG file into `file`. The quality lies between 1 and 100. On failure the
-    /// result tells why; else it is empty.
+    /// Stores a complete JPEG file in `file`. `quality` is between 1 and 100. Returns an empty string, or the
+    /// reason for a failure.
     std::string compress(int quality, std::vector<unsigned char>& file) const;
 };

@@ -23,11 +23,12 @@ struct Output {
     QString path;
     std::unique_ptr<VideoExportLib> file;
     bool isStarted = false;
-    /// The first frames, until they have told their rate, unless the user did.
+    /// The first frames, until their rate is known. Not needed if the user has set the frame rate.
     std::vector<Common::FrameHandle> waiting;
 };
 
-/// Whether these tell at which rate the others will come: the first ones often come in a burst.
+/// Returns true if these frames are enough to determine the frame rate. The first ones often arrive in a
+/// burst.
 bool areEnoughForRate(const std::vector<Common::FrameHandle>& frames) {
     constexpr std::size_t minFrames = 8, maxFrames = 30, maxBytes = 128 << 20;
     const std::size_t count = frames.size();
@@ -37,7 +38,8 @@ bool areEnoughForRate(const std::vector<Common::FrameHandle>& frames) {
                                    (count + 1) * frames.back()->getBuffer()->getSize() > maxBytes));
 }
 
-/// At which the first frames were taken, but for pauses. Without their times it is that of all.
+/// Returns the rate at which the first frames were taken, without pauses. If their times can't be used,
+/// returns the average rate of all frames.
 double rateOf(const std::vector<Common::FrameHandle>& frames, const Lumetra::ExportFilter::FrameSpan& span) {
     std::vector<std::int64_t> distances;
     for (std::size_t i = 1; i < frames.size(); ++i)
@@ -53,14 +55,15 @@ double rateOf(const std::vector<Common::FrameHandle>& frames, const Lumetra::Exp
     const std::int64_t sum = std::accumulate(distances.begin(), distances.end(), std::int64_t(0));
     if (sum > 0) {
         const double rate = double(distances.size()) * Common::Timestamp::ticksPerSecond / double(sum);
-        // Each picture has its own time. FFmpeg takes an odd rate of MPEG-4 for that of its finest clock.
+        // The rate can be rounded, because each picture has its own time. If the rate of an MPEG-4 video is
+        // odd, FFmpeg takes the frequency of its finest clock for the frame rate.
         return rate < 10 ? rate : std::round(rate);
     }
     const double seconds = double(span.lastTime - span.firstTime) / Common::Timestamp::ticksPerSecond;
     return span.frameCount > 0 ? double(span.frameCount) / std::max(1.0, seconds) : double(frames.size());
 }
 
-/// Raises what the work raises, with the sentence before it.
+/// Propagates exceptions from `work`, with the text `failure` before their own.
 template <typename Work>
 void attempt(const char* failure, Work work) {
     try {
@@ -87,12 +90,13 @@ const Mp4Settings::Range* rangeOf(const QString& setting) {
                : nullptr;
 }
 
-/// Films that everybody can play.
+/// Writes videos that everyone can play.
 class Base_FFmpeg : public FilterWithInstances<Lumetra::ExportFilter, Output> {
 public:
     Base_FFmpeg(Lumetra::GenericFilter* host, const QByteArray& settings)
         : m_host(host), m_settings(std::make_shared<ExportSettingsStore>(Mp4Settings::all())) {
-        // What was chosen for the whole program, where nothing else is stored.
+        // Begin with the settings for the whole program. They apply unless this use of the filter has its
+        // own.
         QSettings program;
         program.beginGroup(title + " Settings");
         for (const ExportSettingsStore::Setting& setting : Mp4Settings::all()) {
@@ -101,7 +105,7 @@ public:
             m_settings->set(setting.name, value);
         }
         m_settings->load(settings);
-        // The host stores them at once: nobody knows how the program will end.
+        // Let the host store every change immediately, because the program could crash.
         m_settings->onChanged([this] { emit sigSettingsChanged(); });
     }
     ~Base_FFmpeg() override { m_settings->onChanged({}); }
@@ -156,7 +160,7 @@ public:
             return false;
         if (!output->waiting.empty())
             writeWaiting(*output);
-        // Without it, later frames are refused: nobody would write them.
+        // Reset `file`, so that later frames are rejected. They would never be written.
         attempt("Failed to export frame. ", [&] { std::exchange(output->file, nullptr)->finish(); });
         return true;
     }
@@ -227,7 +231,7 @@ private:
     }
 
     Lumetra::GenericFilter* const m_host;
-    /// The form shares them, and may live longer.
+    /// Shared with the form, which may live longer than the filter.
     const std::shared_ptr<ExportSettingsStore> m_settings;
     bool m_serverHosted = false;
 };

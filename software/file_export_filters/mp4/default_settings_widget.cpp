@@ -27,7 +27,7 @@ namespace {
 const QString mpeg4Codec = QStringLiteral("MPEG-4");
 const QString notSpecified = QStringLiteral("Not Specified");
 
-/// False, and nothing changes, when the list hasn't got the text.
+/// Selects a text. Returns false and changes nothing if the list doesn't contain it.
 bool select(QComboBox* list, const QString& text) {
     const int index = list->findText(text, Qt::MatchExactly | Qt::MatchCaseSensitive);
     if (index >= 0)
@@ -53,13 +53,13 @@ QSpinBox* makeBitRate(int value, const QString& toolTip) {
     return number;
 }
 
-/// Like `select`, for lists in which nothing may be chosen.
+/// Like `select`, but selects nothing if the list doesn't contain the text.
 void selectOrNothing(QComboBox* list, const QString& text) {
     if (!select(list, text.isEmpty() ? notSpecified : text))
         list->setCurrentIndex(-1);
 }
 
-/// A row of a form, without margins of its own.
+/// Creates the layout for a row in a form, without margins.
 QHBoxLayout* makeRow(QWidget* row) {
     auto* layout = new QHBoxLayout(row);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -138,7 +138,7 @@ DefaultSettingsWidget::DefaultSettingsWidget(QWidget* parent, const QString& tit
     row->addWidget(defaults);
     column->addWidget(buttons);
 
-    // Of MPEG-4 it is no choice.
+    // With MPEG-4, the user has no choice, so don't use the stored value.
     m_choseBitRate = (m_codec->currentText().startsWith(mpeg4Codec) ? defaultOf(Mp4Settings::useBitRate)
                                                                     : stored(Mp4Settings::useBitRate))
                          .toBool();
@@ -349,7 +349,7 @@ void DefaultSettingsWidget::updateControlStates() {
     const bool h26x = Mp4Settings::isH264Codec(codec) || Mp4Settings::isH265Codec(codec);
     const bool mpeg4 = codec.startsWith(mpeg4Codec);
 
-    m_pixelFormat->setEnabled(false); // these files have no choice
+    m_pixelFormat->setEnabled(false); // MP4 files don't offer this choice
     m_vc3Profile->setEnabled(Mp4Settings::isVc3Codec(codec));
     m_compression->setEnabled(h26x || mpeg4);
     m_useBitRate->setEnabled(h26x || mpeg4);

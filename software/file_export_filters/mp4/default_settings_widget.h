@@ -19,8 +19,8 @@ class QSpinBox;
 
 namespace Lumetra {
 
-/// The form for the settings of the MP4 format. What the user changes is in the settings at
-/// once; what a codec doesn't have is disabled. The form may outlive its filter.
+/// The form with the settings for the MP4 format. The user's changes are stored immediately. Settings that a
+/// codec doesn't have are disabled. The form may outlive its filter.
 class DefaultSettingsWidget : public QWidget {
     Q_OBJECT
 
@@ -36,7 +36,7 @@ public slots:
     void updateSettings();
 
 private:
-    /// An icon and a text that are found out when a codec needs them.
+    /// An icon and a text about the hardware. They are only determined when a codec needs them.
     struct Status {
         QWidget* row;
         QLabel* icon;
@@ -58,7 +58,7 @@ private:
 
     const std::shared_ptr<ExportSettingsStore> m_settings;
     const bool m_serverHosted;
-    /// For the codecs that leave the choice.
+    /// The user's choice for codecs that support both.
     bool m_choseBitRate;
 
     QDoubleSpinBox* m_frameRate;

@@ -19,7 +19,8 @@ namespace Mp4 {
 
 namespace {
 
-/// Grey takes this way too: so its levels end up in video range, as players expect them.
+/// Converts a frame to color. This includes gray frames, so that their levels end up in video range, as
+/// players expect.
 FrameHandle asColor(const FrameHandle& frame) {
     const VideoFormat format = getVideoFormat(frame->getDataType());
     if (format == VideoFormat::Rgb24 || format == VideoFormat::Bgr24)
@@ -29,8 +30,8 @@ FrameHandle asColor(const FrameHandle& frame) {
     return convertToFormat(frame, VideoFormat::Rgb24);
 }
 
-/// A plane of luma and one of interleaved chroma, which has half as many rows. 4:2:2 frames have both
-/// already: their levels stay, and every other row of their chroma.
+/// Returns a plane of luma, followed by a plane of interleaved chroma with half as many rows. 4:2:2 frames
+/// already contain both, so their levels don't change, and every other row of their chroma is used.
 BufferHandle semiPlanar(const FrameHandle& frame) {
     const DataTypeHandle type = frame->getDataType();
     const VideoFormat format = getVideoFormat(type);
@@ -51,15 +52,15 @@ BufferHandle semiPlanar(const FrameHandle& frame) {
     return planes;
 }
 
-/// Keeps the buffer for as long as the encoder needs it.
+/// Returns a reference that keeps the buffer for as long as the encoder needs it.
 AVBufferRef* reference(const BufferHandle& buffer) {
     const auto release = [](void* owner, std::uint8_t*) { delete static_cast<BufferHandle*>(owner); };
     return checkAllocated(av_buffer_create(buffer->getData(), std::size_t(buffer->getSize()), release,
                                            new BufferHandle(buffer), AV_BUFFER_FLAG_READONLY));
 }
 
-/// Interleaved chroma as two planes. Those of an odd size also cover the last column and row,
-/// which take their neighbours' colours.
+/// Splits interleaved chroma into two planes. If the size is odd, the planes also cover the last column and
+/// row, which get the colors of their neighbors.
 void splitChroma(const std::uint8_t* in, AVFrame& picture) {
     const int pairs = picture.width / 2, rows = picture.height / 2;
     const int columns = (picture.width + 1) / 2, allRows = (picture.height + 1) / 2;
@@ -69,7 +70,7 @@ void splitChroma(const std::uint8_t* in, AVFrame& picture) {
         std::uint8_t* const out = buffer->getData() + (plane - 1) * planeSize;
         picture.data[plane] = out;
         picture.linesize[plane] = columns;
-        std::fill_n(out, planeSize, 128); // stays for a picture of one column or row
+        std::fill_n(out, planeSize, 128); // remains if the picture has only one column or row
         for (int y = 0; y < allRows && rows > 0 && pairs > 0; ++y) {
             std::uint8_t* const row = out + std::size_t(y) * columns;
             copyHalves(in + std::size_t(std::min(y, rows - 1)) * picture.width, row, pairs, 2, plane == 2);

@@ -5,11 +5,12 @@
 
 namespace Mp4 {
 
-/// The description of a frame's picture: of plain samples, and of both fields if it had two.
+/// Returns the data type of the picture in a frame: unpacked, and with the rows of both fields if the frame
+/// is interlaced.
 Common::DataTypeHandle pictureType(const Common::DataTypeHandle& type);
 
-/// A frame as an encoder of NV12, YUV 4:2:0 or 8-bit gray takes it. The frame stays as it is;
-/// raises for pixels that can't be converted.
+/// Converts a frame to the pixels for an encoder of NV12, YUV 4:2:0 or 8-bit gray. Doesn't modify the frame.
+/// Throws if the pixels can't be converted.
 Common::AvPointer<AVFrame> encoderPicture(const Common::FrameHandle& frame, AVPixelFormat pixels);
 
 } // namespace Mp4

@@ -16,8 +16,8 @@ namespace {
 const QString good = QStringLiteral(":/icons/status_good.ico");
 const QString error = QStringLiteral(":/icons/status_error.ico");
 
-/// The library lies beside the program, whose modules lie a folder deeper. It is only opened
-/// to look for hardware, and stays open.
+/// Returns the library qvmisb, which is in the program's folder. This module is in a subfolder of it. The
+/// library is only needed to look for hardware, and stays open.
 void* streamLibrary() {
     static void* const library = [] {
         Dl_info module{};
@@ -28,7 +28,8 @@ void* streamLibrary() {
     return library;
 }
 
-/// Software that stands in for the hardware when it lies beside the program.
+/// Returns the name of a library in the program's folder that would be used instead of the hardware, or
+/// nothing.
 QString obstacle() {
     for (const char* name : {"libmfxsw64.dll", "libmfxsw32.dll"})
         if (QFile::exists(QCoreApplication::applicationDirPath() + '/' + name))

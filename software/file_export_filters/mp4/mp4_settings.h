@@ -4,13 +4,13 @@
 
 #include <QStringList>
 
-/// The settings of the MP4 format. An `ExportSettingsStore` holds them, which the filter
-/// makes and its form edits.
+/// The settings for the MP4 format. The filter stores them in an `ExportSettingsStore`, and its form edits
+/// them.
 namespace Mp4Settings {
 
-// Their names, as people read them and settings store them.
-inline constexpr char frameRate[] = "Frame Rate";          ///< a second; 0: as the frames were taken
-inline constexpr char targetBitRate[] = "Target Bit Rate"; ///< in 1024 bits a second
+// The names of the settings, as users see them and as they are stored.
+inline constexpr char frameRate[] = "Frame Rate";          ///< per second; 0: as the frames were taken
+inline constexpr char targetBitRate[] = "Target Bit Rate"; ///< in units of 1024 bits per second
 inline constexpr char maximumBitRate[] = "Maximum Bit Rate";
 inline constexpr char useBitRate[] = "Use Bitrate to Set Quality";
 inline constexpr char codec[] = "Compression Codec";
@@ -19,13 +19,13 @@ inline constexpr char speed[] = "Compression Speed";
 inline constexpr char setSpeed[] = "Set Compression Speed";
 inline constexpr char setProfile[] = "Set Compression Profile";
 inline constexpr char profile[] = "Compression Profile";
-inline constexpr char level[] = "Compression Level"; ///< kept for whoever stored it, without a use
+inline constexpr char level[] = "Compression Level"; ///< not used, but may still be stored
 inline constexpr char useGroups[] = "Use Group of Pictures";
 inline constexpr char encoderLevel[] = "Encoder Level";
 inline constexpr char pixelFormat[] = "Set Pixel Format";
 inline constexpr char vc3Profile[] = "SMPTE VC3 Profile";
 
-/// All of them with their defaults, in the order in which they are stored.
+/// Returns all settings with their defaults, in the order in which they are stored.
 QList<ExportSettingsStore::Setting> all();
 
 struct Range {
@@ -33,7 +33,7 @@ struct Range {
 };
 inline constexpr Range frameRates{0, 1000000000}, bitRates{0, 1000000}, qualities{1, 51};
 
-// What the lists offer. The settings hold the texts.
+// The choices in the lists. The settings contain the texts.
 const QStringList& codecs();
 const QStringList& speeds();
 const QStringList& profiles();
@@ -41,7 +41,7 @@ const QStringList& pixelFormats();
 const QStringList& encoderLevels();
 const QStringList& vc3Profiles();
 
-// What a codec's name tells.
+// Derived from the name of the codec.
 bool isQuickSyncCodec(const QString& codec);
 bool isNvidiaCodec(const QString& codec);
 bool isVc3Codec(const QString& codec);

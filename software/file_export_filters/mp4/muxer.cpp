@@ -14,7 +14,7 @@ Muxer::Muxer(const AVCodecContext& encoder, Write write) : m_write(std::move(wri
     if (avcodec_parameters_from_context(stream->codecpar, &encoder) < 0)
         throw std::bad_alloc();
     if (encoder.codec_id == AV_CODEC_ID_HEVC)
-        stream->codecpar->codec_tag = MKTAG('h', 'v', 'c', '1'); // some players refuse FFmpeg's own choice
+        stream->codecpar->codec_tag = MKTAG('h', 'v', 'c', '1'); // some players reject FFmpeg's default
     constexpr int bufferSize = 1 << 16;
     auto* const buffer = static_cast<std::uint8_t*>(Common::checkAllocated(av_malloc(bufferSize)));
     m_context->pb = Common::checkAllocated(

@@ -7,10 +7,10 @@
 
 namespace Mp4 {
 
-/// FFmpeg's writer of an MP4 file for one encoder's packets. Whoever has it says where the bytes go.
+/// Uses FFmpeg to write an MP4 file with the packets of one encoder. The owner decides where the bytes go.
 class Muxer {
 public:
-    /// Takes so many bytes for that position in the file. False: they can't be written there.
+    /// Writes bytes to a position in the file. Returns false on failure.
     using Write = std::function<bool(std::int64_t position, const char* bytes, int size)>;
 
     Muxer(const AVCodecContext& encoder, Write write);
@@ -20,11 +20,12 @@ public:
 
     AVFormatContext* get() const { return m_context; }
     const AVStream& stream() const { return *m_context->streams[0]; }
-    /// Hands over what still waits in memory. The position behind it, or the libraries' error if negative.
+    /// Writes everything that is still in memory. Returns the position after it, or a negative error code
+    /// from FFmpeg.
     std::int64_t flush();
 
 private:
-    /// FFmpeg 5 has them changeable, 7 constant.
+    /// The bytes are const in FFmpeg 7, but not in FFmpeg 5.
     template <typename Byte>
     static int writeBytes(void* writer, Byte* bytes, int size);
     static std::int64_t seek(void* writer, std::int64_t position, int whence);

@@ -22,12 +22,13 @@ void PresentationTimes::add(Common::Timestamp taken) {
     }
     std::int64_t time;
     if (distance == 0 && m_step > 0) {
-        // Some clocks take long steps: pictures that share a time are spread over the next one.
+        // The clock has a low resolution, so several pictures have the same time. Distribute them up to the
+        // next step.
         time = m_times.back() + (parts(m_time + m_step) - m_times.back()) / 2;
     } else {
         constexpr double second = Common::Timestamp::ticksPerSecond, hour = 3600 * second;
         const double maxStep = std::clamp(5 * std::max(m_usual, m_last), second, hour);
-        // Pauses, a clock that was set back, and one that has stood still from the beginning.
+        // True after pauses, if the clock was set back, and if it has never moved.
         const bool isUnknown = distance > maxStep || distance <= 0;
         const double step = isUnknown ? m_usual : distance;
         m_time += step;
@@ -41,7 +42,7 @@ void PresentationTimes::add(Common::Timestamp taken) {
 }
 
 std::int64_t PresentationTimes::timeOf(std::int64_t picture) const {
-    // Encoders count from before the first one.
+    // Encoders also use numbers before the first picture.
     return picture < 0 ? picture : m_times.at(m_times.size() - std::size_t(m_count - picture));
 }
 
@@ -51,10 +52,10 @@ void PresentationTimes::setTimes(AVPacket& packet, bool isEncoderAtItsEnd) {
         m_times.pop_front();
     packet.pts = timeOf(packet.pts);
     packet.dts = timeOf(packet.dts);
-    packet.duration = parts(m_usual); // else players leave the last one out
+    packet.duration = parts(m_usual); // otherwise, players omit the last one
     if (!isLast)
         return;
-    // The film ends with it, though it may be shown before others.
+    // This packet ends the video, even if its picture is shown before others.
     packet.dts = packet.pts;
     packet.duration += m_times.back() - packet.pts;
 }

@@ -13,14 +13,15 @@ namespace Mp4 {
 /// then shown as they were taken, but without pauses.
 class PresentationTimes {
 public:
-    /// In parts of a second. Where the clock tells nothing, the film goes on at its usual rate.
+    /// All times are in units of 1 / `partsPerSecond` seconds. Where the clock is of no use, the video
+    /// continues at `usualRate`.
     PresentationTimes(int partsPerSecond, double usualRate)
         : m_partsPerSecond(partsPerSecond), m_usual(Common::Timestamp::ticksPerSecond / usualRate) {}
 
-    /// The next picture that goes to the encoder.
+    /// Adds the next picture for the encoder.
     void add(Common::Timestamp taken);
     bool isEmpty() const { return m_count == 0; }
-    /// For each packet in its turn, whose times are still numbers of pictures.
+    /// Must be called for each packet in turn. Replaces its times, which are still the numbers of pictures.
     void setTimes(AVPacket& packet, bool isEncoderAtItsEnd);
 
 private:
@@ -28,15 +29,15 @@ private:
     std::int64_t timeOf(std::int64_t picture) const;
 
     const int m_partsPerSecond;
-    // In ticks, from one picture to the next: as they usually come, as the last ones came whose times
-    // differ, and as the film shows those.
+    // Distances from one picture to the next, in ticks: the usual one, the last one between pictures with
+    // different times, and the one that the video uses for these.
     const double m_usual;
     double m_last = 0, m_step = 0;
-    double m_time = 0; ///< of the latest picture in the film, by the clock
+    double m_time = 0; ///< time of the latest picture in the video, by the clock
     Common::Timestamp m_taken;
 
     std::int64_t m_count = 0, m_packets = 0;
-    /// Of the latest pictures, those that the encoder may still speak of.
+    /// Times of the latest pictures, as far back as the encoder may still refer to them.
     std::deque<std::int64_t> m_times;
 };
 

@@ -8,7 +8,7 @@ namespace Mp4 {
 namespace {
 
 constexpr std::uint64_t bytesPerFrame = 64;
-/// Others write to the drive too.
+/// Other programs also write to the drive.
 constexpr std::uint64_t driveReserve = 16 << 20, fileReserve = 64 << 10;
 
 } // namespace

@@ -26,7 +26,7 @@ const char* encoderName(const QString& codec) {
         return isQuickSyncCodec(codec) ? "hevc_qsv" : isNvidiaCodec(codec) ? "hevc_nvenc" : "libx265";
     if (codec == "MPEG-4")
         return "mpeg4";
-    // No MP4 file takes these two: it is the file that refuses them.
+    // MP4 files don't support these two. Creating the file reports this error.
     if (codec == "No Compression")
         return "rawvideo";
     if (codec == "FFV1")
@@ -58,7 +58,7 @@ AVPixelFormat pixelsFor(const AVCodec& codec, const QString& choice) {
                                                                         : AV_PIX_FMT_YUV420P;
 }
 
-/// What each encoder calls a speed of x264's.
+/// The names of x264's speeds for each encoder.
 struct Speed {
     const char *x264, *quickSync, *nvidia;
 };
@@ -78,7 +78,7 @@ bool isHardwareCodec(const QString& codec) {
     return isQuickSyncCodec(codec) || isNvidiaCodec(codec);
 }
 
-/// The hardware knows fewer profiles than x264.
+/// Hardware has fewer profiles than x264.
 QString profileFor(const QString& codec, const QString& profile) {
     if (isH265Codec(codec))
         return "main";
@@ -91,7 +91,7 @@ void setOption(AVCodecContext& encoder, const char* name, const QString& value) 
 
 void setBitRates(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const auto bitsPerSecond = [&](const char* name) {
-        // FFmpeg ends the program over a rate of 0.
+        // FFmpeg terminates the program if the rate is 0.
         return std::clamp(settings.value(name).toInt(), 1, bitRates.maximum) * 1024;
     };
     const int target = bitsPerSecond(targetBitRate);
@@ -99,7 +99,7 @@ void setBitRates(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     encoder.bit_rate = target;
     encoder.bit_rate_tolerance = maximum - target;
     encoder.rc_max_rate = maximum;
-    encoder.rc_buffer_size = maximum; // of one second
+    encoder.rc_buffer_size = maximum; // for one second
 }
 
 void setQuality(AVCodecContext& encoder, const QString& codec, const QString& value) {
@@ -114,8 +114,8 @@ void setQuality(AVCodecContext& encoder, const QString& codec, const QString& va
     }
 }
 
-/// Two and more in a row take a fifth of x264's time, and save nothing of a camera's noise. What the
-/// pictures lose in quality without them comes back from steadier quantisers.
+/// Several B pictures in a row would take a fifth of x264's time, and save nothing, because of the noise from
+/// cameras. Without them, pictures lose some quality. Steadier quantizers compensate for this.
 void spareBPictures(AVCodecContext& encoder) {
     encoder.max_b_frames = 1;
     encoder.qcompress = 0.61F;
@@ -124,7 +124,7 @@ void spareBPictures(AVCodecContext& encoder) {
 void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const QString codec = settings.value(Mp4Settings::codec).toString();
     const bool isH26x = encoder.codec_id == AV_CODEC_ID_H264 || encoder.codec_id == AV_CODEC_ID_HEVC;
-    // MPEG-4 has no quality to set. The others choose by it without a rate.
+    // MPEG-4 has no quality setting. The other codecs use it unless a bit rate is set.
     if (!isH26x || (settings.value(useBitRate).toBool() && settings.value(targetBitRate).toInt() > 0))
         setBitRates(encoder, settings);
     else
@@ -135,7 +135,7 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     const QString level = settings.value(encoderLevel).toString();
     if (level != "Auto") {
         encoder.level = int(level.toDouble() * 10 + 0.5);
-        // NVIDIA's have an option of their own instead. H.265 lacks some of the levels.
+        // NVIDIA's encoders have their own option for the level. H.265 lacks some of the levels.
         if (av_opt_find(encoder.priv_data, level.toLatin1(), "level", 0, 0))
             setOption(encoder, "level", level);
     }
@@ -143,11 +143,11 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
     encoder.keyint_min = hasGroups ? 25 : 1;
     encoder.gop_size = hasGroups ? 250 : 1;
     if (!hasGroups)
-        encoder.max_b_frames = 0; // else some hardware refuses so short a group
+        encoder.max_b_frames = 0; // otherwise, some hardware rejects such short groups
     if (settings.value(setSpeed).toBool()) {
         const QString chosen = settings.value(speed).toString();
         setOption(encoder, "preset", speedFor(codec, chosen));
-        // The fastest speed has none, and some hardware refuses any.
+        // The fastest speed has no B pictures, and some hardware rejects them.
         if (!isHardwareCodec(codec) && (chosen == "superfast" || chosen == "veryfast"))
             spareBPictures(encoder);
     }
@@ -155,7 +155,7 @@ void setOptions(AVCodecContext& encoder, const ExportSettingsStore& settings) {
         setOption(encoder, "profile", profileFor(codec, settings.value(profile).toString()));
 }
 
-/// In columns and rows.
+/// Maximum number of columns and rows.
 constexpr int maxMpeg4Side = 8191, maxH264Side = 16384;
 
 /// Throws if the encoder can't encode pictures of its size, and says which sizes it takes.
@@ -183,7 +183,7 @@ constexpr struct {
                    {31, 108000, 3600}, {32, 216000, 5120},  {40, 245760, 8192},  {41, 245760, 8192},
                    {42, 522240, 8704}, {50, 589824, 22080}, {51, 983040, 36864}, {52, 2073600, 36864}};
 
-/// The nearest that the encoder can express.
+/// Returns the nearest rate that the encoder can express.
 AVRational rationalRate(double frameRate, AVCodecID codec) {
     const auto thousandths = std::int64_t(std::lround(1000 * std::clamp(frameRate, 0.001, 1e6)));
     AVRational rate;
@@ -202,12 +202,12 @@ Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& se
     encoder->height = height;
     encoder->pix_fmt = pixelsFor(*codec, settings.value(pixelFormat).toString());
     encoder->thread_count = 0; // as many as there are processors
-    // With a picture for each thread, 26 megapixels would take 4 GB.
+    // If each thread had its own picture, 26 megapixels would take 4 GB.
     constexpr std::int64_t largePicture = 10'000'000;
     if (std::int64_t(width) * height > largePicture)
         encoder->thread_type = FF_THREAD_SLICE;
     encoder->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-    // As `convertToFormat` makes them.
+    // These are the colors that `convertToFormat` produces.
     encoder->color_range = AVCOL_RANGE_MPEG;
     encoder->colorspace = AVCOL_SPC_SMPTE170M;
     encoder->color_primaries = AVCOL_PRI_BT709;
@@ -220,7 +220,7 @@ void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double fram
     encoder.framerate = rationalRate(frameRate, encoder.codec_id);
     encoder.time_base = av_inv_q(encoder.framerate);
     checkSize(encoder);
-    if (frameRate < 1) // the buffer of one second is too small for a frame
+    if (frameRate < 1) // the buffer for one second is too small for a frame
         encoder.rc_max_rate = encoder.rc_buffer_size = 0;
     const int error = avcodec_open2(&encoder, nullptr, nullptr);
     if (error >= 0)

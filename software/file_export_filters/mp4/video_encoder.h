@@ -13,13 +13,13 @@ namespace Mp4 {
 Common::AvPointer<AVCodecContext> makeVideoEncoder(const ExportSettingsStore& settings, int width,
                                                    int height);
 
-/// Raises what the user can do about it when that fails.
+/// Opens the encoder. On failure, throws an error that says what the user can do.
 void openVideoEncoder(AVCodecContext& encoder, const QString& codec, double frameRate);
 
-/// Whether the film is more than players of the level can do that the settings name.
+/// Returns true if the video exceeds what players of the level in the settings can do.
 bool breaksLevel(const AVCodecContext& encoder);
 
-/// What the video libraries say about an error.
+/// Returns the video libraries' text for an error.
 std::string errorText(int error);
 
 } // namespace Mp4

@@ -60,26 +60,26 @@ struct VideoExportLib::Impl {
     // On the encoding thread
     void run();
     AvPointer<AVFrame> nextPicture();
-    /// Null ends the stream.
+    /// Encodes a picture. Null ends the stream.
     void encode(AVFrame* picture);
 
     const QString codec;
     const bool runsAsTaken;
-    std::uint32_t width = 0, height = 0; ///< of the frames
+    std::uint32_t width = 0, height = 0; ///< size of the frames
     AvPointer<AVCodecContext> encoder;
     std::unique_ptr<Mp4::VideoFile> file;
     std::thread thread;
 
-    // Of the encoding thread
+    // Used only on the encoding thread
     AvPointer<AVPacket> packet{checkAllocated(av_packet_alloc())};
     std::int64_t encodedFrames = 0;
 
     std::mutex mutex;
     std::condition_variable changed;
-    // Guarded by the mutex.
+    // Protected by `mutex`.
     std::deque<AvPointer<AVFrame>> queue;
     bool isEnded = false;
-    /// Why the encoding thread has given up; empty while all is well.
+    /// Why the encoding thread has stopped, or empty if there was no error.
     std::string failure;
     bool isFailureReported = false;
 };
@@ -127,7 +127,7 @@ VideoExportLib::~VideoExportLib() {
     try {
         finish();
     } catch (...) {
-        // Nobody is left who could be told.
+        // No caller could handle the error.
     }
 }
 
@@ -205,7 +205,7 @@ void VideoExportLib::Impl::run() {
     }
 }
 
-/// Waits for one; null at the end.
+/// Waits for the next picture. Returns null at the end.
 AvPointer<AVFrame> VideoExportLib::Impl::nextPicture() {
     std::unique_lock lock(mutex);
     changed.wait(lock, [this] { return isEnded || !queue.empty(); });

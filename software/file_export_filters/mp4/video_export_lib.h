@@ -14,21 +14,21 @@ class VideoExportLib {
 public:
     /// Uses the current settings, for frames of the given type. Throws if they can't be encoded.
     VideoExportLib(const ExportSettingsStore& settings, const Common::DataTypeHandle& type);
-    /// Completes the file if nobody has done so.
+    /// Completes the file, unless `finish` was called.
     ~VideoExportLib();
 
-    /// Whether the last column or row is missing, for the codec wants even sizes.
+    /// Returns true if the last column or row is omitted because the codec only supports even sizes.
     bool isCropped() const;
 
-    /// Whether it is more than players of the chosen level can do; once it is started.
+    /// Returns true if the video exceeds what players of the chosen level can do. Only valid after `start`.
     bool breaksLevel() const;
 
-    /// With the frame rate 0 in its settings each picture is shown when it was taken, and the encoder relies
-    /// on the rate given here.
+    /// If the frame rate in the settings is 0, each picture is shown when it was taken, and only the encoder
+    /// uses `frameRate`.
     void start(const QString& path, double frameRate);
-    /// Raises for frames of another size.
+    /// Throws if the frame has another size.
     void writeFrame(const Common::FrameHandle& frame);
-    /// Writes all that is left, also after a failure, so that the file can be played.
+    /// Writes everything that is left, even after a failure, so that the file can be played.
     void finish();
 
 private:

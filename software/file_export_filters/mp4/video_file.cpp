@@ -54,7 +54,7 @@ std::int64_t VideoFile::begin(const AVCodecContext& encoder) {
     if (encoder.codec_id == AV_CODEC_ID_RAWVIDEO)
         raiseUnlogged(
             "Exporting uncompressed video to MPEG-4 is not supported. Choose another video format.");
-    if (error == AVERROR(EACCES)) // some network drives only tell now
+    if (error == AVERROR(EACCES)) // some network drives only report this now
         raiseUnlogged(
             "Failed to write headers. Please try running your application again as an administrator.");
     raiseUnlogged(text("Unable to write headers to file. ", errorText(error)));
@@ -76,7 +76,7 @@ int VideoFile::write(AVPacket& packet, bool isEncoderAtItsEnd) {
     if (!m_times.isEmpty()) {
         m_times.setTimes(packet, isEncoderAtItsEnd);
     } else {
-        packet.duration = 1; // as there
+        packet.duration = 1; // otherwise, players omit the last picture
         av_packet_rescale_ts(&packet, m_timeBase, m_pieces.stream().time_base);
     }
     const int error = av_write_frame(m_pieces.get(), &packet);
@@ -112,9 +112,9 @@ std::string VideoFile::complete() {
         return ended < 0 ? errorText(ended) : syncError;
     }
     const std::int64_t size = m_index.write(m_onDrive, m_end);
-    // Behind it may lie the rest of what couldn't be written.
+    // The file may end with a part of something that couldn't be written.
     m_onDrive.resize(size < 0 ? m_end : size);
-    // The pieces have their own indices until the new one is safe.
+    // Keep the indices of the pieces until the new one is safe.
     std::string reason = Common::File::sync(m_onDrive.handle());
     if (size >= 0 && reason.empty())
         reason =
@@ -123,7 +123,7 @@ std::string VideoFile::complete() {
     return error < 0 ? errorText(error) : syncError.empty() ? reason : syncError;
 }
 
-/// All between the file's head and the new index becomes the content of one part.
+/// Turns everything between the file's head and the new index into the content of a single part.
 bool VideoFile::hidePieces() {
     const std::int64_t size = m_end - m_headSize;
     const bool isLarge = size > std::numeric_limits<std::uint32_t>::max();

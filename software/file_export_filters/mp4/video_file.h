@@ -19,15 +19,17 @@ namespace Mp4 {
 /// is never read back, because that would end the writing on network folders that were opened by the desktop.
 class VideoFile {
 public:
-    /// Raises why the file can't be begun.
+    /// Throws the reason if the file can't be created.
     VideoFile(const QString& path, const AVCodecContext& encoder);
 
-    /// Before the encoder gets a picture that is to be shown when it was taken, not after the one before it.
+    /// If pictures are shown when they were taken, must be called for each picture before the encoder gets
+    /// it.
     void addPicture(Common::Timestamp taken) { m_times.add(taken); }
-    /// The encoder's next packet. The libraries' error, if negative; raises when the drive is full.
+    /// Writes the encoder's next packet. Returns a negative error code if the libraries report an error.
+    /// Throws if the drive is full.
     int write(AVPacket& packet, bool isEncoderAtItsEnd);
-    /// After errors too, with all that was written before; without any picture the file goes. The reason
-    /// when that fails.
+    /// Completes the file with everything written so far, even after errors. Removes the file if it has no
+    /// pictures. Returns an empty string, or the reason for a failure.
     std::string complete();
 
 private:
@@ -37,18 +39,18 @@ private:
     bool hidePieces();
 
     QFile m_onDrive;
-    std::int64_t m_end = 0;       ///< of the pieces that are whole
-    std::uint32_t m_partSize = 0; ///< of the part that begins there
+    std::int64_t m_end = 0;       ///< end of the complete pieces
+    std::uint32_t m_partSize = 0; ///< size of the part that begins there
     Muxer m_pieces;
-    const std::int64_t m_begin;     ///< of the pieces
-    const std::uint32_t m_headSize; ///< of the part before them
+    const std::int64_t m_begin;     ///< start of the pieces
+    const std::uint32_t m_headSize; ///< size of the part before them
     std::optional<PeriodicSync> m_sync;
     const AVRational m_timeBase;
     VideoIndex m_index;
-    PresentationTimes m_times; ///< empty when the pictures follow each other steadily
+    PresentationTimes m_times; ///< empty if the pictures have a constant rate
     std::uint64_t m_packets = 0;
 
-    // What comes next, still in memory.
+    // The next piece, which is still in memory.
     std::vector<Common::AvPointer<AVPacket>> m_piece;
     std::uint64_t m_pieceSize = 0;
     std::chrono::steady_clock::time_point m_pieceBegin = std::chrono::steady_clock::now();

@@ -8,7 +8,7 @@ VideoIndex::VideoIndex(const AVCodecContext& encoder)
                  (m_file->seek(position) && m_file->write(bytes, size) == size);
       }) {
     if (avformat_write_header(m_muxer.get(), nullptr) < 0)
-        throw std::bad_alloc(); // the file itself has taken the same
+        throw std::bad_alloc(); // the file itself has accepted the same header
 }
 
 void VideoIndex::goTo(std::int64_t position) {

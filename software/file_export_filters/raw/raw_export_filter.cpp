@@ -21,7 +21,8 @@ const GeneralExportFilter::Description rawFormat{
 
 constexpr std::uint64_t frameCountPosition = 12;
 
-/// Packed rows, planes of 4:2:0 and pixels of unknown depth are written whole.
+/// Returns how many bytes at the end of each row aren't written. Packed rows, planes of 4:2:0 and pixels of
+/// unknown depth are written completely.
 std::uint32_t paddingOf(const Common::DataTypeHandle& type) {
     const Common::VideoFormat format = Common::getVideoFormat(type);
     const bool isWhole = Common::getPackType(type) != Common::PackType::None ||
@@ -31,7 +32,7 @@ std::uint32_t paddingOf(const Common::DataTypeHandle& type) {
 }
 
 struct FilterInstance {
-    /// Open only while it takes all frames.
+    /// Only open if it gets all frames.
     OutputFile file;
     std::uint64_t framesWritten = 0;
     bool oneFilePerFrame = true;
@@ -39,7 +40,8 @@ struct FilterInstance {
     bool includeTimestamp = false;
 };
 
-/// The frames of a camera as they come, one behind the other or each in a file of its own.
+/// Writes the unchanged frames of a camera, either one after the other to a single file or each to a separate
+/// file.
 class RAWExportFilter : public FilterWithInstances<GeneralExportFilter, FilterInstance> {
 public:
     RAWExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
@@ -79,7 +81,7 @@ public:
         } else {
             const std::uint64_t start = instance->file.position();
             if (!writePixels(instance->file, *frame, instance->includeTimestamp)) {
-                // Later frames would lie behind half of this one.
+                // Remove the incomplete frame, because later frames would follow it.
                 instance->file.cutAt(start);
                 return false;
             }

@@ -10,7 +10,8 @@
 
 namespace {
 
-/// Of a recording that has ended, for the next one: the system takes 50 ms to end a context.
+/// The I/O context of a recording that has ended. It is kept for the next recording, because the system needs
+/// 50 ms to destroy a context.
 std::atomic<unsigned long> spareContext = 0;
 
 } // namespace

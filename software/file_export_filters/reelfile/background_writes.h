@@ -2,29 +2,29 @@
 
 #include <cstdint>
 
-/// Writes that the system carries out while the program goes on: with several under way a drive
-/// never idles. One thread uses it.
+/// Writes to a file in the background while the program continues. With several writes in progress, the drive
+/// is never idle. Not thread-safe.
 class BackgroundWrites {
 public:
     static constexpr int maxCount = 8;
 
     BackgroundWrites();
-    /// Once none is under way.
+    /// No write may be in progress.
     ~BackgroundWrites();
     BackgroundWrites(const BackgroundWrites&) = delete;
     BackgroundWrites& operator=(const BackgroundWrites&) = delete;
 
-    /// The data stays until the write has ended. False when the system doesn't take it: too many are
-    /// under way, or it does no such writes.
+    /// Starts a write. The data must remain valid until it has finished. Returns false if the system doesn't
+    /// accept the write, because too many are in progress or because it doesn't support them.
     bool start(int file, std::uint64_t position, const void* data, std::uint64_t size);
     int count() const { return m_count; }
 
     struct Ended {
         std::uint64_t position;
-        /// What the drive took, which may be less than all, or nothing.
+        /// The number of bytes written. This can be less than requested, or 0.
         std::uint64_t size;
     };
-    /// Waits for any of them.
+    /// Waits until any of the writes has finished.
     Ended waitForOne();
 
 private:

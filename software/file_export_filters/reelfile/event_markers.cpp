@@ -84,7 +84,7 @@ void EventMarkers::load(const VideoLibraryFile& file, const SceneBlock& scene) {
     if (group.capacity == markerCapacity)
         m_area = area;
 
-    // A damaged chain may lead anywhere, or round in circles.
+    // In a damaged file, the chain of markers can lead anywhere, or form a loop.
     std::uint64_t next = group.firstMarker;
     Marker marker;
     for (std::uint32_t count = 0; count < maxMarkers && next != 0; ++count, next = marker.header.next) {

@@ -6,23 +6,23 @@
 
 #include <mutex>
 
-/// The event markers of a recording: a text at a time. Kept in memory until the recording is
-/// closed. May be used from any thread.
+/// The event markers of a recording. Each consists of a time and a text. They are kept in memory until the
+/// recording is closed. Thread-safe.
 class EventMarkers {
 public:
     using Map = Lumetra::ExportFilter::EventMarkers;
 
-    /// False at a time that has one, and when the file has no room for another.
+    /// Returns false if there already is a marker at this time, or if the file has no space for another one.
     bool add(std::uint64_t time, const QString& text);
     bool remove(std::uint64_t time);
-    /// The first with this text.
+    /// Removes the first marker with this text.
     void removeNamed(const QString& text);
     Map all() const;
 
-    /// Reads those of the file, if it has any.
+    /// Reads the markers in the file, if it has any.
     void load(const VideoLibraryFile& file, const FileLayout::SceneBlock& scene);
-    /// Writes the markers, or answers false if none has changed: over the file's marker area, or behind its
-    /// end into a new one, which is entered in the scene. Their times go through `clampToRecording`.
+    /// Writes the markers to the file's marker area. If the file has none, creates one at its end, and enters
+    /// it in `scene`. Adjusts the times with `clampToRecording`. Returns false if no marker has changed.
     bool store(VideoLibraryFile& file, FileLayout::SceneBlock& scene);
 
 private:
@@ -30,6 +30,6 @@ private:
     // Guarded by the mutex.
     Map m_markers;
     bool m_hasChanged = false;
-    /// Of the file, when it is one that we can write over.
+    /// Offset of the file's marker area, or 0 if there is none that can be overwritten.
     std::uint64_t m_area = 0;
 };

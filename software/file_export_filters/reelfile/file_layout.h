@@ -5,21 +5,21 @@
 #include <cstddef>
 #include <cstdint>
 
-/// The bytes of a recording: one file for all cameras. Little-endian and packed; texts are
-/// zero-terminated UTF-16; offsets count from the first byte of the file. Every block starts
-/// at a multiple of `blockUnit` and fills whole units:
+/// The bytes of a recording, which is a single file for all cameras. All data is little-endian and packed.
+/// Strings are zero-terminated UTF-16. Offsets are relative to the beginning of the file. Every block begins
+/// at a multiple of `blockUnit` and fills complete units:
 ///
-///     HeaderArea                   written last at the close: `endOfData` says "closed"
+///     HeaderArea                   written last when the recording is closed; see `endOfData`
 ///     MovieBlock, SceneBlock
 ///     DeviceDescriptionBlock...    three cameras in each
-///     FrameBlock...                of all streams as they came; a stream's full index table
-///                                  lies behind the frame that filled it
+///     FrameBlock...                frames of all streams, in the order of their arrival; the full index
+///                                  table of a stream comes after the frame that filled it
 ///     FrameBlock...                the remaining index tables
 ///     MasterIndexHead...           the tables of all streams
-///     StreamEntry...               one a stream
-///     MarkerArea                   only in a recording that ever had event markers
+///     StreamEntry...               one per stream
+///     MarkerArea                   only if the recording ever had event markers
 ///
-/// Values given here are written as they stand, whether or not anybody reads them.
+/// All constants below are written to the file, even if nothing reads them.
 namespace FileLayout {
 
 inline constexpr std::uint64_t blockUnit = 4096;
@@ -45,9 +45,9 @@ struct VLFileHeader {
 
     std::uint64_t tag = validTag;
     std::uint32_t size = 8192;
-    /// Behind the last `StreamEntry`; 0 until the recording is closed.
+    /// The end of the last `StreamEntry`, or 0 until the recording is closed.
     std::uint64_t endOfData = 0;
-    /// Of the computer that writes the recording; 0 once it is closed.
+    /// Identifies the computer that is writing the recording. 0 once it is closed.
     std::uint64_t writer = 0;
     std::uint32_t reserved1C = 0;
     std::uint32_t constants20[2] = {1, 1};
@@ -98,7 +98,7 @@ struct EmptyBlock {
     std::uint8_t reserved[8164] = {};
 };
 
-/// The first piece of the file.
+/// The first part of the file.
 struct HeaderArea {
     VLFileHeader file;
     EmptyBlock block1{{.tag = 0x2c7ddac433d4d70c, .offset = 0x2000}};
@@ -130,7 +130,7 @@ struct MovieBlock {
 };
 static_assert(sizeof(MovieBlock) == 8192);
 
-/// Stands for the whole recording.
+/// Describes the whole recording.
 struct DeviceRecord {
     std::uint64_t tag = 0x3bf6d246c5e51a71;
     std::uint32_t size = 1136;
@@ -141,7 +141,7 @@ struct DeviceRecord {
     std::uint64_t framesEnd = 0;
     std::uint32_t streamCount = 0;
     std::uint64_t firstStreamEntry = 0;
-    /// 0 in a recording without.
+    /// 0 if the recording has no marker area.
     std::uint64_t markerArea = 0;
     std::uint64_t reserved240 = 0;
     std::uint64_t firstTimeAgain = 0;
@@ -179,7 +179,7 @@ struct DeviceDescription {
     StreamingDeviceInfo info = {};
     std::uint64_t reservedB61C = 0;
     std::uint32_t constantB624 = 1;
-    /// 32 x stream.
+    /// Always 32 x stream.
     std::uint32_t position[2] = {};
     std::uint32_t constantB630 = 320;
     std::uint64_t constantB634 = 200;
@@ -206,9 +206,9 @@ struct DeviceDescriptionBlock {
     std::uint64_t tag = 0x64628248b89524f0;
     std::uint32_t size = 0x24000;
     std::uint64_t offset = 0;
-    /// 0 in the last one.
+    /// 0 in the last block.
     std::uint64_t next = 0;
-    /// All bytes of an unused one are 0.
+    /// All bytes of an unused description are 0.
     DeviceDescription descriptions[streams];
     std::uint8_t reserved[2336] = {};
 };
@@ -234,8 +234,8 @@ static_assert(sizeof(StreamEntry) == 0xC000);
 
 // Frames and their index
 
-/// Before a frame or an index table. Behind the payload the block is filled up, content not
-/// significant, and ends with its own offset.
+/// The header of a frame or an index table, which follows it as the payload. The last bytes of the block are
+/// the block's own offset. The bytes between the payload and this offset have no meaning.
 struct FrameBlock {
     static constexpr std::uint64_t validTag = 0x1729e2211651c2b8;
     static constexpr std::uint32_t indexTable = 0xFFFFFFFF;
@@ -243,17 +243,17 @@ struct FrameBlock {
     std::uint64_t tag = validTag;
     std::uint32_t headerSize = 44;
     std::uint32_t payloadSize = 0;
-    /// `indexTable` in an index table.
+    /// `indexTable` if this is an index table.
     std::uint32_t stream = indexTable;
     std::uint64_t timestamp = 0;
-    /// Within the stream, from 0.
+    /// Number of the frame in its stream, beginning with 0.
     std::uint64_t number = allOnes;
-    /// The block behind this one; 0 in the last frame of the file.
+    /// Offset of the next block, or 0 in the last frame of the file.
     std::uint64_t next = 0;
 };
 static_assert(sizeof(FrameBlock) == 44);
 
-/// Of a frame block, with its trailing offset.
+/// Returns the size of a block, including the offset at its end.
 constexpr std::uint64_t frameBlockSize(std::uint64_t payload) {
     return roundUp(sizeof(FrameBlock) + payload + sizeof(std::uint64_t));
 }
@@ -273,7 +273,7 @@ struct TableInfo {
     std::uint32_t size = 0;
     std::uint64_t firstFrame = 0;
     std::uint32_t entryCount = 0;
-    /// The first valid entry of the block.
+    /// Index of the first valid entry in the block.
     std::uint32_t firstEntry = 0;
     std::uint64_t firstTime = 0;
     std::uint64_t lastTime = 0;
@@ -281,8 +281,8 @@ struct TableInfo {
 };
 static_assert(sizeof(TableInfo) == 52);
 
-/// Followed by a `StreamTables` for each stream with frames, in the order of their first
-/// frames, and by the `TableInfo`s of all of them in the same order.
+/// Followed by a `StreamTables` for each stream with frames, in the order of their first frames. After these,
+/// there are the `TableInfo`s of all streams, in the same order.
 struct MasterIndexHead {
     static constexpr std::uint64_t validTag = 0x485b7db524bd375e;
 
@@ -320,7 +320,7 @@ struct qvEVENT_MARKER_HEADER {
     std::uint64_t next = 0;
     std::uint64_t previous = 0;
     std::uint64_t reserved40 = 0;
-    /// Of the next marker, or of this one when it is the last.
+    /// The end of the next marker, or of this one if it is the last.
     std::uint64_t end = 0;
     std::uint64_t group = 0;
     std::uint32_t reserved64 = 0;
@@ -336,7 +336,7 @@ struct Marker {
 };
 static_assert(sizeof(Marker) == 220);
 
-/// Behind the last marker.
+/// Follows the last marker.
 struct FreeRecord {
     std::uint32_t capacity = 0;
     std::uint8_t reserved4[16] = {};

@@ -32,7 +32,7 @@ void FrameJournal::writeUpTo(std::uint64_t syncedEnd) {
         (m_file.isOpen() || (m_file.open(QIODevice::ReadWrite | QIODevice::Unbuffered) &&
                              m_file.resize(m_writtenSize) && m_file.seek(m_writtenSize))) &&
         m_file.write(reinterpret_cast<const char*>(locations.data()), size) == size;
-    // Behind a gap they would be of no use.
+    // After a gap, other positions would be useless, so stop writing.
     m_writtenSize = isWritten ? m_writtenSize + size : -1;
 }
 
@@ -58,12 +58,13 @@ void FrameJournal::recoverFrames(const VideoLibraryFile& recording, RecordingStr
     std::vector<FrameLocation> locations(std::size_t(content.size()) / sizeof(FrameLocation));
     std::copy_n(content.constData(), locations.size() * sizeof(FrameLocation),
                 reinterpret_cast<char*>(locations.data()));
-    // Power cuts leave holes, and copies that broke off less of the recording.
+    // After a power cut, the journal may have holes. If copying was interrupted, the recording may be
+    // shorter.
     locations.erase(std::ranges::find(locations, 0u, &FrameLocation::offset), locations.end());
     const std::uint64_t size = recording.size();
     while (!locations.empty() && locations.back().end() > size)
         locations.pop_back();
-    // It may be another recording's, whose name this one has got.
+    // The journal may belong to another recording, which had this name before.
     if (locations.empty() || !locations.front().isIn(recording) || !locations.back().isIn(recording))
         return;
 

@@ -14,15 +14,16 @@ class FrameJournal {
 public:
     explicit FrameJournal(const QString& recording);
 
-    /// The frame that begins at the offset.
+    /// Adds the frame that begins at `offset`.
     void add(std::uint64_t offset, const FileLayout::FrameBlock& frame);
-    /// Writes the frames that the drive has, up to this end. No recording suffers when that fails.
+    /// Writes the frames that are safe on the drive, which are those before `syncedEnd`. A failure doesn't
+    /// affect the recording.
     void writeUpTo(std::uint64_t syncedEnd);
     /// Returns how many of the frames that aren't in the journal yet end after `syncedEnd`.
     std::size_t countUnwrittenAfter(std::uint64_t syncedEnd) const;
 
-    /// Adds the journal's frames to a new structure, as far as the recording has them. Those that are
-    /// added now follow them.
+    /// Adds the frames in the journal to a new structure, as far as the recording contains them. Frames that
+    /// are added later follow them.
     void recoverFrames(const VideoLibraryFile& recording, RecordingStructure& structure);
     void remove();
 
@@ -41,6 +42,6 @@ private:
     qint64 m_writtenSize = 0;
 
     mutable std::mutex m_mutex;
-    /// Guarded by the mutex.
+    /// Protected by `m_mutex`.
     std::deque<FrameLocation> m_unwritten;
 };

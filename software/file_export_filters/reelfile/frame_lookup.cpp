@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t maxLoadedTables = 10;
 constexpr std::size_t maxCheckedTables = 200;
 
-/// The place of the last element whose key is not above the one sought, or of the first.
+/// Returns the index of the last element whose key isn't greater than `sought`, or 0 if there is none.
 template <typename Elements, typename Key>
 std::size_t lastUpTo(const Elements& elements, std::uint64_t sought, Key key) {
     const auto after =
@@ -23,7 +23,8 @@ std::size_t lastUpTo(const Elements& elements, std::uint64_t sought, Key key) {
     return after == elements.begin() ? 0 : std::size_t(after - elements.begin()) - 1;
 }
 
-/// A frame's time lasts until the next one, unless the clock was set back behind it.
+/// Returns the index of the frame at this time. A frame's time lasts until the next frame, unless the clock
+/// was set back after it.
 std::size_t entryIndexAt(const std::vector<IndexEntry>& entries, std::uint64_t time) {
     return Common::indexAtTime(entries.size(), time, [&](std::size_t index) {
         const std::uint64_t begin = entries[index].timestamp;
@@ -122,7 +123,7 @@ FrameLookup::Entries FrameLookup::findEntries(const TableInfo& table, std::uint3
         const bool isBlock = m_file.read(offset, head) && head.tag == FrameBlock::validTag;
         size = isBlock ? frameBlockSize(head.payloadSize) : blockUnit;
         if (!isBlock || !m_file.read(offset + size - sizeof ownOffset, ownOffset) || ownOffset != offset) {
-            // The next whole one begins at one of the next units.
+            // The next complete block begins at one of the following units.
             size = blockUnit;
             continue;
         }
@@ -130,7 +131,7 @@ FrameLookup::Entries FrameLookup::findEntries(const TableInfo& table, std::uint3
         if (head.stream == stream && index < entries.size())
             entries[index] = {offset, head.timestamp, std::uint32_t(size)};
     }
-    // Those that are lost keep their numbers.
+    // Lost frames keep their numbers.
     for (std::size_t i = 1; i < entries.size(); ++i)
         if (entries[i].size == 0)
             entries[i].timestamp = entries[i - 1].timestamp + 1;
@@ -156,7 +157,7 @@ const FrameLookup::Entries& FrameLookup::entriesOf(Stream& stream, std::size_t n
     const TableInfo& table = stream.index.tables[number];
     Entries entries = readTable(table);
     if (!isConsistent(table, entries)) {
-        // A stream's frames begin behind its table before them.
+        // The frames in a table are stored after the stream's previous table.
         const TableInfo before = number > 0 ? stream.index.tables[number - 1] : TableInfo();
         entries = findEntries(table, stream.index.stream,
                               number > 0 ? before.offset + before.size : DeviceDescriptionBlock::firstOffset);
@@ -180,7 +181,7 @@ std::optional<FrameLookup::Frame> FrameLookup::byNumber(std::uint32_t streamNumb
     return Frame{number, entries[index]};
 }
 
-/// Only tables within which the clock was set back have to be read.
+/// Returns the index of the table for this time. Only reads tables during which the clock was set back.
 std::size_t FrameLookup::tableAt(Stream& stream, std::uint64_t time) {
     return Common::indexAtTime(stream.index.tables.size(), time, [&](std::size_t number) {
         const std::uint64_t first = stream.index.tables[number].firstTime;

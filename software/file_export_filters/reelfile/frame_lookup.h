@@ -10,8 +10,8 @@
 
 class VideoLibraryFile;
 
-/// Finds the frames of a finished recording. Index tables are read when they are needed, and
-/// of each stream only the latest are kept. Not to be used by two threads at once.
+/// Finds the frames of a finished recording. Index tables are read when they are needed. For each stream,
+/// only the last ones used are kept. Not thread-safe.
 class FrameLookup {
 public:
     struct Frame {
@@ -19,18 +19,18 @@ public:
         FileLayout::IndexEntry entry;
     };
 
-    /// The file must outlive this.
+    /// `file` must outlive this object.
     explicit FrameLookup(const VideoLibraryFile& file) : m_file(file) {}
 
-    /// False when the master index there is damaged.
+    /// Reads the master index at this offset. Returns false if it is damaged.
     bool load(std::uint64_t masterIndex);
     void use(std::vector<StreamIndex> streams);
-    /// Whether the tables follow each other and point to places in the file. Of a very long
-    /// recording only the first ones are read: each may cost the drive a seek.
+    /// Returns true if the tables follow each other and point to positions in the file. In a very long
+    /// recording, only reads the first tables, because each may cost the drive a seek.
     bool isConsistent() const;
 
     std::optional<Frame> byNumber(std::uint32_t stream, std::uint64_t number);
-    /// The last frame at or before the time, or the first one.
+    /// Returns the last frame at or before `time`. If there is none, returns the first frame.
     std::optional<Frame> byTime(std::uint32_t stream, std::uint64_t time);
 
 private:
@@ -41,14 +41,15 @@ private:
     };
     struct Stream {
         StreamIndex index;
-        /// The last used first.
+        /// The last table used comes first.
         std::list<LoadedTable> loaded;
     };
 
     bool isConsistent(const FileLayout::TableInfo& table, const Entries& entries) const;
-    /// Empty when there is no table.
+    /// Returns nothing if there is no table.
     Entries readTable(const FileLayout::TableInfo& table) const;
-    /// Of a damaged table, from the frames themselves, which lie between these places.
+    /// Restores the entries of a damaged table from the frames themselves, which are between `begin` and the
+    /// table.
     Entries findEntries(const FileLayout::TableInfo& table, std::uint32_t stream, std::uint64_t begin) const;
     Stream* find(std::uint32_t stream);
     const Entries& entriesOf(Stream& stream, std::size_t table);

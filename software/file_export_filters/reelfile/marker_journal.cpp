@@ -21,17 +21,17 @@ void MarkerJournal::writeNew(const Map& markers) {
             stream << quint64(time) << text;
     if (stream.status() == QDataStream::Ok && Common::File::sync(m_file.handle()).empty())
         return;
-    // The next call writes them all anew.
+    // The next call writes all markers again.
     m_file.close();
     m_written.clear();
 }
 
 MarkerJournal::Map MarkerJournal::read() {
     Map markers;
-    // What has come with a recording may be anything, even without an end.
+    // A recording from elsewhere can come with anything under this name, even something without an end.
     if (!QFileInfo(m_file).isFile() || !m_file.open(QIODevice::ReadOnly))
         return markers;
-    // The last one may have been cut off.
+    // The last marker may be incomplete.
     QDataStream stream(m_file.read(1 << 20));
     m_file.close();
     quint64 time;

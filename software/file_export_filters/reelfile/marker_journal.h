@@ -12,10 +12,10 @@ public:
 
     explicit MarkerJournal(const QString& recording);
 
-    /// Adds those that the file doesn't have, and waits until they are on the drive. No frame is
-    /// lost when that fails: the close stores them all the same.
+    /// Adds the markers that the file doesn't have yet, and waits until they are on the drive. A failure
+    /// doesn't affect the recording, which stores the markers when it is closed.
     void writeNew(const Map& markers);
-    /// What a crash has left.
+    /// Returns the markers that remain after a crash.
     Map read();
     void remove();
 

@@ -69,7 +69,7 @@ void RecordingStructure::begin() {
 
 void RecordingStructure::writeHeader(std::uint64_t endOfData) {
     const auto streamCount = std::uint32_t(m_streams.size());
-    alignas(blockUnit) HeaderArea area; // it may go past the system's cache
+    alignas(blockUnit) HeaderArea area; // aligned, because it may bypass the system's cache
     area.file.endOfData = endOfData;
     area.file.writer = endOfData == 0 ? thisComputer() : 0;
     area.file.movieBlock = MovieBlock::offset;
@@ -141,7 +141,7 @@ void RecordingStructure::close() {
     writeIndex();
     writeStreamEntries();
     m_file.write(SceneBlock::offset, *m_scene);
-    // The header says that all the rest is there.
+    // The header says that everything else is in the file, so sync that first.
     m_file.sync();
     writeHeader(m_position);
     m_file.sync();

@@ -20,38 +20,40 @@ public:
     };
 
     RecordingStructure(VideoLibraryFile& file, std::vector<Stream> streams);
-    /// The streams that the descriptions of a file tell, at most so many; fewer when they are
-    /// damaged.
+    /// Returns the streams that are described in a file, but at most `count`. Returns fewer if the
+    /// descriptions are damaged.
     static std::vector<Stream> readStreams(const VideoLibraryFile& file, std::uint64_t firstDescriptionBlock,
                                            std::uint32_t count);
 
-    /// Headers and descriptions of an empty file. Until `close`, its header says "unclosed".
+    /// Writes the headers and descriptions to an empty file. Until `close` is called, the header says that
+    /// the recording isn't closed.
     void begin();
-    /// Writes that header anew, from any thread: by its change other computers, which don't see the file's
-    /// lock, know that somebody is there, even if no frame comes for hours.
+    /// Writes this header again. Other computers don't see the lock of the file. But they see that it has
+    /// changed, and know that it is still being written, even if no frame arrives for hours. Thread-safe.
     void showPresence() { writeHeader(0); }
-    /// As the header names whoever writes the file.
+    /// Returns the number that identifies this computer in the header.
     static std::uint64_t thisComputer();
-    /// Index, headers and all, behind the last frame and in place of what lies there.
+    /// Writes the index and the final headers. The index begins after the last frame, and replaces whatever
+    /// is there.
     void close();
 
     const std::vector<Stream>& streams() const { return m_streams; }
-    /// Where the next block goes.
+    /// Offset of the next block.
     std::uint64_t position() const { return m_position; }
     bool hasFrames() const { return m_lastFrame != 0; }
 
-    /// What the next frame of a stream must begin with.
+    /// Returns the header for the next frame of a stream.
     FileLayout::FrameBlock nextFrame(std::uint32_t stream, std::uint64_t timestamp,
                                      std::uint32_t payload) const;
     void addFrame(const FileLayout::FrameBlock& frame);
 
-    /// Whether the last frame filled its stream's table, which then is the next block.
+    /// Returns true if the last frame filled its stream's table. This table must be the next block.
     bool hasFullTable() const { return m_hasFrameFilledTable; }
     std::vector<std::uint8_t> fullTable() const { return m_index.tableBlock(m_lastStream, m_position); }
     void addFullTable();
 
     VLFrameIndex& index() { return m_index; }
-    /// As it stands in the file after `close`.
+    /// The scene block, as it is in the file after `close`.
     FileLayout::SceneBlock& scene() { return *m_scene; }
 
 private:

@@ -15,7 +15,7 @@ using namespace FileLayout;
 
 namespace {
 
-/// The end of a block and the beginning of the next: they lie side by side.
+/// The end of a block and the beginning of the next one, which are side by side in the file.
 #pragma pack(push, 1)
 struct Seam {
     std::uint64_t offset = 0;
@@ -34,8 +34,8 @@ bool isNext(const RecordingStructure& structure, const FrameBlock& block) {
            block.number == structure.nextFrame(block.stream, 0, 0).number;
 }
 
-/// Reads what the file must have, in rising order. Where blocks are small, several MB at a time
-/// spare the drive a million reads.
+/// Reads parts of a file in ascending order, and throws if one can't be read. If the blocks are small, reads
+/// several MB at a time. This saves the drive a million reads.
 class BlockReader {
 public:
     BlockReader(const VideoLibraryFile& file, std::uint64_t fileSize) : m_file(file), m_fileSize(fileSize) {}
@@ -50,7 +50,7 @@ public:
             m_ahead.resize(std::max(std::min(readAhead, m_fileSize - position), size));
             m_begin = position;
             if (!m_file.read(position, m_ahead.data(), m_ahead.size())) {
-                // What the drive can't read may be pixels.
+                // The bytes that the drive can't read may only be pixels, so read just the requested ones.
                 m_ahead.clear();
                 readFile(position, data, size);
                 return;
@@ -70,15 +70,15 @@ private:
     const VideoLibraryFile& m_file;
     const std::uint64_t m_fileSize;
     std::uint64_t m_lastPosition = 0;
-    /// What lies in the file from `m_begin` on.
+    /// The bytes of the file from `m_begin` on.
     std::vector<std::uint8_t> m_ahead;
     std::uint64_t m_begin = 0;
 };
 
-/// So many a drive finds at once.
+/// A drive can find this many frames in no time.
 constexpr std::uint64_t fewFrames = 1000;
 
-/// Steps from block to block.
+/// Goes from block to block as long as they are complete, and adds them to the structure.
 void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables,
                     FrameJournal& journal) {
     const std::uint64_t fileSize = file.writtenEnd(structure.position());
@@ -115,7 +115,7 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
     }
 }
 
-/// What was found once needn't be searched for again.
+/// Stores the frames in the journal, so that the next search doesn't have to find them again.
 void addWholeFrames(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
     FrameJournal journal(file.path());
     const auto writeJournal = [&] {
@@ -150,7 +150,7 @@ std::unique_ptr<RecordingStructure> findFramesWithoutIndex(VideoLibraryFile& fil
     } catch (const Common::GeneralException&) {
         if (file.isCanceled())
             throw;
-        // What lies before the place that the drive can't read is whole.
+        // The frames before the position that the drive can't read are complete.
     }
     return structure->hasFrames() ? std::move(structure) : nullptr;
 }

@@ -25,7 +25,7 @@ void VideoLibraryFile::create() {
     const auto make = [this] {
         return m_descriptor = ::open(QFile::encodeName(m_path), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
     };
-    // Some network folders change nothing that is there.
+    // Some network folders don't allow changes to existing files.
     if (make() < 0 && errno == ENOTSUP && isUnused()) {
         remove();
         make();
@@ -51,7 +51,7 @@ bool VideoLibraryFile::open() {
         m_descriptor = ::open(name, O_RDONLY | O_CLOEXEC);
     if (m_descriptor < 0)
         fail("open", errno);
-    // The system may remember how long it was before another computer went on writing it.
+    // If another computer has continued writing the file, the system may still remember its old size.
     struct statx status;
     ::statx(m_descriptor, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_SIZE, &status);
     return lockForReading();
@@ -62,7 +62,7 @@ bool VideoLibraryFile::lock(int kind) {
     do
         result = ::flock(m_descriptor, kind | LOCK_NB);
     while (result != 0 && errno == EINTR);
-    // Some drives know no locks: there the file counts as free.
+    // Some drives don't support locks. Treat the file as unlocked there.
     return result == 0 || errno != EWOULDBLOCK;
 }
 
@@ -83,7 +83,7 @@ std::uint64_t VideoLibraryFile::size() const {
 
 bool VideoLibraryFile::hasJustChanged() const {
     constexpr std::time_t hour = 3600;
-    // A server's clock may go wrong. A file that is made there now tells its time.
+    // The clock of a server may be wrong. A new file on the same drive shows its current time.
     QTemporaryFile clock(m_path);
     struct stat now {};
     struct stat file {};
@@ -97,7 +97,8 @@ bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t si
         errno = ECANCELED;
         return false;
     }
-    // On its own the system reads ahead only forwards: steps back would wait for the drive each time.
+    // The system itself only reads ahead when reading forward. Without this, each step back would have to
+    // wait for the drive.
     constexpr std::uint64_t stretchSize = 4 * 1024 * 1024;
     const std::uint64_t stretch = position / stretchSize;
     if (m_lastStretch.exchange(stretch) == stretch + 1)
@@ -120,7 +121,7 @@ bool VideoLibraryFile::read(std::uint64_t position, void* data, std::uint64_t si
 void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint64_t size,
                              std::uint64_t* end) {
     const auto* next = static_cast<const char*>(data);
-    // Some drives refuse long writes, and a full one takes as much as it has room for.
+    // Some drives reject long writes. A full drive accepts only as much as fits.
     std::uint64_t maxWriteSize = size;
     while (size > 0) {
         if (end)
@@ -135,7 +136,7 @@ void VideoLibraryFile::write(std::uint64_t position, const void* data, std::uint
         const int error = count == 0 ? ENOSPC : errno;
         if (error == EINTR)
             continue;
-        // Network folders that the desktop has opened answer with the second.
+        // Network folders that were opened by the desktop return the second error.
         if ((error == EINVAL || error == ENOTSUP) && m_isDirect)
             setDirect(false);
         else if (maxWriteSize > FileLayout::blockUnit)
@@ -158,7 +159,7 @@ bool VideoLibraryFile::reserve(std::uint64_t begin, std::uint64_t end) {
 }
 
 bool VideoLibraryFile::hasReservedSpace() const {
-    // Some drives keep black pictures as holes, which take no room.
+    // Some drives store black pictures as holes, which need no space.
     struct stat status;
     return ::fstat(m_descriptor, &status) == 0 && status.st_size > 0 &&
            status.st_blocks * 512 >= status.st_size &&
@@ -166,7 +167,8 @@ bool VideoLibraryFile::hasReservedSpace() const {
 }
 
 std::uint64_t VideoLibraryFile::writtenEnd(std::uint64_t begin) const {
-    // Once somebody has read a gap, as by copying the file, the system's cache makes it look written.
+    // After a gap has been read, for example to copy the file, the system's cache makes it look as if it had
+    // been written.
     ::posix_fadvise(m_descriptor, 0, 0, POSIX_FADV_DONTNEED);
     const off_t gap = hasReservedSpace() ? ::lseek(m_descriptor, off_t(begin), SEEK_HOLE) : -1;
     return gap < 0 ? size() : std::uint64_t(gap);

@@ -10,9 +10,9 @@
 #include <string>
 #include <type_traits>
 
-/// The file of a recording, locked while it is open: a writer has it alone, readers share it.
-/// Positions are explicit, so any thread may read and write. Failures raise with the path and
-/// the system's reason.
+/// The file of a recording. While it is open, it is locked, either by a single writer or by any number of
+/// readers. Thread-safe, because each call specifies the position. Errors are thrown with the path and the
+/// system's reason.
 class VideoLibraryFile {
 public:
     explicit VideoLibraryFile(const QString& path) : m_path(path) {}
@@ -20,11 +20,12 @@ public:
     VideoLibraryFile(const VideoLibraryFile&) = delete;
     VideoLibraryFile& operator=(const VideoLibraryFile&) = delete;
 
-    /// Makes the file, or empties it unless somebody has it open.
+    /// Creates the file, or empties an existing one. Throws if that is in use.
     void create();
-    /// Also opens what may only be read. False when it is being written.
+    /// Also opens files that can only be read. Returns false if the file is being written.
     bool open();
-    /// Exchanges a reader's lock for the writer's, and back. False when somebody else has it open.
+    /// These replace a reader's lock by the writer's lock, and the other way round. They return false if the
+    /// file is open elsewhere.
     bool lockForWriting();
     bool lockForReading();
     bool isWritable() const { return m_isWritable; }
@@ -32,23 +33,23 @@ public:
     const QString& path() const { return m_path; }
     int descriptor() const { return m_descriptor; }
     std::uint64_t size() const;
-    /// Within the last hour, by the clock of its drive.
+    /// Returns true if the file has changed within the last hour, according to the clock of its drive.
     bool hasJustChanged() const;
-    /// Of the drive; no limit when it can't tell.
+    /// Returns the free space on the drive, or the highest possible number if it is unknown.
     std::uint64_t availableSpace() const { return Common::File::availableSpace(m_descriptor); }
 
-    /// From any thread: from now on all reading fails, so that a long search ends.
+    /// Makes all reads fail from now on, to end a long search. Thread-safe.
     void cancelReading() { m_isCanceled = true; }
     bool isCanceled() const { return m_isCanceled; }
 
-    /// False when the file ends before, or can't be read there.
+    /// Returns false if the file is too short, or if the drive can't read it.
     bool read(std::uint64_t position, void* data, std::uint64_t size) const;
     template <typename Block>
     bool read(std::uint64_t position, Block& block) const {
         static_assert(std::is_trivially_copyable_v<Block>);
         return read(position, &block, sizeof block);
     }
-    /// `end` is how far it came, also when it raises.
+    /// Sets `end` to the end of the part that was written, even if it throws.
     void write(std::uint64_t position, const void* data, std::uint64_t size, std::uint64_t* end = nullptr);
     template <typename Block>
     void write(std::uint64_t position, const Block& block) {
@@ -56,18 +57,18 @@ public:
         write(position, &block, sizeof block);
     }
 
-    /// Past the system's cache, where the drive can: everything written is then a multiple
-    /// of 4096 bytes, in memory and in the file.
+    /// Bypasses the system's cache if the drive supports this. The address, position and size of everything
+    /// written must then be multiples of 4096 bytes.
     void setDirect(bool direct);
-    /// Gives the file room that may be written in any order. False where the drive can't do that,
-    /// or doesn't tell such room from what was written.
+    /// Reserves space that can be written in any order. Returns false if the drive doesn't support this, or
+    /// if it can't distinguish reserved space from written data.
     bool reserve(std::uint64_t begin, std::uint64_t end);
-    /// Up to where the file was written without a gap, counted from a place in it: behind a gap
-    /// of a recording that was never closed nothing counts.
+    /// Returns the end of the part that was written without a gap, searching forward from `begin`. In a
+    /// recording that was never closed, nothing after a gap counts.
     std::uint64_t writtenEnd(std::uint64_t begin) const;
-    /// Starts to bring to the drive what lies in the system's cache, without waiting.
+    /// Starts writing the data in the system's cache to the drive, without waiting.
     void startSync();
-    /// Waits until all is on the drive. Raises also when somebody has deleted the file.
+    /// Waits until everything is on the drive. Throws if this fails, or if the file has been deleted.
     void sync();
     bool isDeleted() const { return Common::File::isDeleted(m_descriptor); }
     void cutAt(std::uint64_t size);
@@ -79,7 +80,7 @@ private:
     [[noreturn]] void fail(const char* operation, const std::string& reason) const;
     bool lock(int kind);
     bool isUnused() const;
-    /// Whether it ends with such room.
+    /// Returns true if the file ends with reserved space.
     bool hasReservedSpace() const;
 
     const QString m_path;
@@ -87,6 +88,6 @@ private:
     bool m_isWritable = false;
     std::atomic<bool> m_isDirect = false;
     std::atomic<bool> m_isCanceled = false;
-    /// Where in the file was read last.
+    /// The part of the file that was read last.
     mutable std::atomic<std::uint64_t> m_lastStretch = 0;
 };

@@ -36,7 +36,7 @@ VL_FileExportFilter::VL_FileExportFilter(Lumetra::GenericFilter* host, const QBy
     stream >> magic >> version;
     if (magic != settingsMagic)
         return;
-    // The first version had the cache's size alone.
+    // The first version only contained the size of the cache.
     if (version >= 1 && (stream >> value).status() == QDataStream::Ok)
         m_cacheSize = value;
     if (version >= 2 && (stream >> value).status() == QDataStream::Ok)
@@ -102,7 +102,7 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
         if (!dataTypes[i])
             Common::raiseUnlogged(
                 Common::text("The data type of camera \"", name.toStdString(), "\" is not known."));
-        // Its answer doesn't matter: the block tells every format by its number.
+        // The return value doesn't matter, because the block always contains the number of the format.
         std::size_t omittedSteps = 0;
         fillDeviceInfo(dataTypes[i], &info, i < conversions.size() ? &conversions[i] : nullptr,
                        compressions && i < compressions->size() ? (*compressions)[i] : nullptr, nullptr,
@@ -111,7 +111,7 @@ VL_FileExportFilter::describeStreams(const std::vector<Common::DataTypeHandle>& 
             report(Severity::Warning,
                    Common::text("The last ", omittedSteps, " conversion steps of camera \"",
                                 name.toStdString(), "\" don't fit into the recording."));
-        // What is compressed, by a filter or the camera itself, is far smaller than it is announced.
+        // Frames compressed by a filter or by the camera are much smaller than their data type says.
         bool isCompressed = info.compressionPresent != 0;
         if (i < conversions.size())
             for (const Common::Conversion::Step& step : conversions[i])
@@ -157,7 +157,8 @@ bool VL_FileExportFilter::writeFrame(QString, Common::FrameHandle frame, unsigne
     if (writer->writeFrame(instance, std::uint64_t(frame->getTimestamp().ticks()), buffer->getData(),
                            buffer->getSize()))
         return true;
-    // Whoever ends the recording tells it with what else is lost.
+    // Not logged here: the code that ends the recording reports this, together with anything else that was
+    // lost.
     if (const std::string error = writer->takeError(); !error.empty())
         Common::raiseUnlogged(error);
     return false;
@@ -196,7 +197,7 @@ bool VL_FileExportFilter::openForReading(QString path) {
         report(Severity::Warning, reader->warning());
     std::lock_guard lock(m_mutex);
     m_openingReader.reset();
-    // It may have been closed at the last moment.
+    // The recording may have been closed at the last moment.
     isOpen = isOpen && !reader->isCanceled();
     if (isOpen)
         m_reader = reader;
@@ -262,8 +263,9 @@ bool VL_FileExportFilter::updateCameraData(CameraDataHandle camera) {
 
 // Event markers
 
-/// Of the recording under review. Each change is stored at once: a crash must not take an afternoon's
-/// work. What the drive refuses is told, and tried again with the next one and at the close.
+/// Changes the markers of the recording under review. Stores each change immediately, because a crash must
+/// not destroy an afternoon's work. If the drive rejects a change, reports this, and tries again with the
+/// next change and when the recording is closed.
 bool VL_FileExportFilter::changeMarkers(const std::function<bool(::EventMarkers&)>& change) {
     const auto reader = this->reader();
     if (!reader || !reader->changeableMarkers() || !change(*reader->changeableMarkers()))

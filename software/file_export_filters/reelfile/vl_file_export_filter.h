@@ -68,9 +68,9 @@ private:
     std::shared_ptr<WholeVLFileWriter> writer() const;
     std::shared_ptr<WholeVLFileReader> reader() const;
     bool changeMarkers(const std::function<bool(::EventMarkers&)>& change);
-    /// Runs a step that may raise; false when it did, after reporting why.
+    /// Runs a step. If it throws, reports the error and returns false.
     bool attempt(const std::function<void()>& step);
-    /// Nothing for an empty text.
+    /// Does nothing if the text is empty.
     void report(Lumetra::GenericFilter::Severity severity, const std::string& text);
 
     Lumetra::GenericFilter* const m_host;
@@ -81,7 +81,7 @@ private:
     // Guarded by the mutex.
     std::shared_ptr<WholeVLFileWriter> m_writer;
     std::shared_ptr<WholeVLFileReader> m_reader;
-    /// Which may take its time.
+    /// The reader for the recording being opened, which can take a while.
     std::shared_ptr<WholeVLFileReader> m_openingReader;
     boost::shared_ptr<std::vector<Common::CompressionInfoHandle>> m_compressions;
 };

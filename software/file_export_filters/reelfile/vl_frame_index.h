@@ -6,38 +6,38 @@
 #include <map>
 #include <vector>
 
-/// Where the frames of one stream lie.
+/// The positions of a stream's frames.
 struct StreamIndex {
     std::uint32_t stream;
     std::vector<FileLayout::TableInfo> tables;
-    /// By their places in `tables`: those that the file doesn't have.
+    /// Tables that the file doesn't have, by their index in `tables`.
     std::map<std::size_t, std::vector<FileLayout::IndexEntry>> unwrittenTables;
 };
 
-/// Where the frames of a recording lie, collected while it is written. Of each stream only
-/// the entries of its last table are held; whoever owns the index writes out the others.
+/// The positions of all frames in a recording, collected while it is being written. Only the entries of each
+/// stream's last table are kept. The owner writes the other tables to the file.
 class VLFrameIndex {
 public:
     explicit VLFrameIndex(std::uint32_t streamCount) : m_streams(streamCount) {}
-    /// From now on it holds all entries: those in the file are not to be trusted.
+    /// From now on, keeps all entries, because those in the file can't be trusted.
     void holdAll() { m_holdsAll = true; }
 
     std::uint64_t frameCount(std::uint32_t stream) const { return m_streams[stream].frameCount; }
-    /// Of all streams.
+    /// Returns the number of frames in all streams.
     std::uint64_t frameCount() const;
     void add(std::uint32_t stream, const FileLayout::IndexEntry& entry);
 
     bool hasFullTable(std::uint32_t stream) const;
-    /// The open table as a block for this place in the file.
+    /// Returns the open table as a block for this offset in the file.
     std::vector<std::uint8_t> tableBlock(std::uint32_t stream, std::uint64_t offset) const;
-    /// The open table lies in the file: the next one begins.
+    /// Begins the next table. The open one must be in the file at this offset.
     void closeTable(std::uint32_t stream, std::uint64_t offset);
 
-    /// Streams with an open table, in the order of their first frames.
+    /// Returns the streams with an open table, in the order of their first frames.
     std::vector<std::uint32_t> openTables() const;
-    /// Once all tables are closed.
+    /// Returns the master index as a block. All tables must be closed.
     std::vector<std::uint8_t> masterIndex(std::uint64_t offset) const;
-    /// To look frames up while there is no master index.
+    /// Returns the index in a form that can be used as long as there is no master index.
     std::vector<StreamIndex> streams() const;
 
 private:
@@ -51,6 +51,6 @@ private:
 
     bool m_holdsAll = false;
     std::vector<Stream> m_streams;
-    /// Streams with frames, in the order of their first ones.
+    /// Streams with frames, in the order of their first frames.
     std::vector<std::uint32_t> m_order;
 };

@@ -8,7 +8,7 @@ class VLSettingsDialog : public QDialog {
 public:
     VLSettingsDialog(QWidget* parent, int cacheSize, int writeSize);
 
-    // 0 for what is no number.
+    // These return 0 if the text isn't a number.
     int cacheSize() const;
     int writeSize() const;
 

@@ -21,7 +21,8 @@ constexpr std::uint64_t ticksPerMillisecond = Common::Timestamp::ticksPerSecond 
 } // namespace
 
 bool WholeVLFileReader::open() {
-    // One at a time: readers of one unclosed file would each keep the others from finishing it.
+    // Only open one reader at a time. Several readers of the same unclosed file would prevent each other from
+    // finishing it.
     std::lock_guard oneAtATime(Common::File::lockOf(m_file.path().toStdString()));
     std::lock_guard lock(m_mutex);
     if (!m_file.open())
@@ -40,13 +41,13 @@ bool WholeVLFileReader::open() {
             if (!loadWholeFrames(header->streamCount, 1))
                 throw;
         }
-        // Then all reads have failed, which says nothing of the recording.
+        // After canceling, all reads have failed, which says nothing about the recording.
         if (m_file.isCanceled())
             return false;
         recoverMarkers();
         return true;
     }
-    // Only its own computer knows whether somebody has locked it.
+    // Only the computer that writes the file knows whether it is locked.
     const bool isFinal = header->writer == RecordingStructure::thisComputer() || !m_file.hasJustChanged();
     if (isFinal && !m_file.lockForWriting())
         return false;
@@ -96,7 +97,7 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount, bool isFinal) {
             FrameJournal(m_file.path()).remove();
         }
     } catch (...) {
-        // There is no room: what was found serves as well, until the next time.
+        // There is no space for the index. Use the frames found so far, and let the next reader try again.
         m_isChangeable = false;
         structure = findWholeFrames(m_file, m_descriptions);
         if (!structure)
@@ -154,7 +155,7 @@ void WholeVLFileReader::storeMarkers() {
         m_markers.store(m_file, *m_scene);
 }
 
-/// What is left of a recording that ended with a crash, be it during its close.
+/// Adds the markers that remain if a recording ended with a crash, even if this happened while closing it.
 void WholeVLFileReader::recoverMarkers() {
     MarkerJournal journal(m_file.path());
     const EventMarkers::Map markers = journal.read();
@@ -170,7 +171,7 @@ void WholeVLFileReader::recoverMarkers() {
         m_file.sync();
         journal.remove();
     } catch (...) {
-        // They stay where they are, until there is room.
+        // The markers stay in the journal until there is space for them.
     }
 }
 
@@ -192,15 +193,16 @@ void WholeVLFileReader::setDataType(Stream& stream) const {
         const Common::DataTypeHandle type = dataTypeFromInfo(info);
         if (!type)
             return;
-        // Raises for an unknown format.
+        // Throws if the format is unknown.
         type->toString();
         stream.dataType = type;
-        // Damaged measures must not take all memory. Unpacked pixels take up to twice the room, a
-        // compressed frame only that of its bytes: those that cameras compress are announced far larger.
+        // A damaged size must not use up all memory. Unpacked pixels need up to twice as much space as packed
+        // ones. A compressed frame only needs space for its bytes, although the data type of frames
+        // compressed by cameras describes much larger images.
         const std::uint32_t size = info.compressionPresent != 0 ? 0 : type->getSize(false);
         stream.imageSize = size / 2 <= m_file.size() ? size : 0;
     } catch (const Common::GeneralException&) {
-        // The stream's frames can't be used, the others can.
+        // The frames of this stream can't be used, but those of the others can.
     }
 }
 

@@ -24,52 +24,54 @@ public:
 
     explicit WholeVLFileReader(const QString& path) : m_file(path), m_lookup(m_file) {}
 
-    /// False while somebody writes the file; raises when it is no recording or a damaged one.
-    /// One that was never closed is finished first. Where that can't be, or another computer may still write
-    /// it, it opens all the same.
+    /// Opens the recording. Returns false if it is being written. Throws if it is damaged or isn't a
+    /// recording.
+    ///
+    /// A recording that was never closed is finished first. If this isn't possible, or if another computer
+    /// may still be writing the file, the recording is opened anyway.
     bool open();
-    /// Ends that from another thread. What it has found by then is kept for the next time.
+    /// Ends `open` from another thread. The frames found until then are stored for the next time.
     void cancelOpening() { m_file.cancelReading(); }
     bool isCanceled() const { return m_file.isCanceled(); }
-    /// What the user should know about the opened recording, or nothing.
+    /// Returns what the user should know about the opened recording, or an empty string.
     const std::string& warning() const { return m_warning; }
     /// Writes changed event markers into the file.
     void storeMarkers();
 
-    /// Nothing when there is no such frame.
+    /// Returns nothing if there is no such frame.
     std::optional<FrameLookup::Frame> findFrameByNumber(std::uint32_t stream, std::uint64_t number);
     std::optional<FrameLookup::Frame> findFrameByTime(std::uint32_t stream, std::uint64_t time);
-    /// `allOnes` stands for the frame after the one that was read last.
+    /// If `number` is `allOnes`, returns the frame after the last one read.
     Common::FrameHandle readFrame(std::uint32_t stream, std::uint64_t number);
 
     CameraDataList cameraData();
-    /// Stores a changed description of a stream; false when the file can't take it.
+    /// Stores a changed description of a stream. Returns false if the file can't store it.
     bool updateCameraData(const CameraData& camera);
 
-    /// Null when the file may only be read.
+    /// Returns null if the file can't be changed.
     EventMarkers* changeableMarkers() { return m_isChangeable ? &m_markers : nullptr; }
     EventMarkers::Map eventMarkers() const { return m_markers.all(); }
 
 private:
     struct Stream {
         FileLayout::StreamEntry entry;
-        /// Empty when its frames can't be used.
+        /// Null if the stream's frames can't be used.
         Common::DataTypeHandle dataType;
-        /// What a whole image takes in memory; 0 when it is compressed.
+        /// Memory needed for a complete image, or 0 if the frames are compressed.
         std::uint32_t imageSize = 0;
         std::uint64_t lastFrameRead = 0;
     };
 
     void load(const FileLayout::VLFileHeader& header);
-    /// `isFinal`: nobody writes it any more.
+    /// `isFinal` is true if nothing is writing the recording any more.
     void finishAndLoad(std::uint32_t streamCount, bool isFinal);
-    /// Takes a damaged recording from its frames alone. False when there are fewer than so many.
+    /// Loads a damaged recording, using only its frames. Returns false if there are fewer than `minFrames`.
     bool loadWholeFrames(std::uint32_t streamCount, std::uint64_t minFrames);
     void use(RecordingStructure& structure);
     std::uint64_t frameCount() const;
     void recoverMarkers();
     void addStream(const FileLayout::StreamEntry& entry);
-    /// Takes the data type from the stream's entry.
+    /// Sets the data type that the stream's entry describes.
     void setDataType(Stream& stream) const;
     Stream* find(std::uint32_t stream);
     [[noreturn]] void raiseDamaged(const char* reason) const;
@@ -82,7 +84,7 @@ private:
     EventMarkers m_markers;
 
     std::mutex m_mutex;
-    // Guarded by the mutex.
+    // Protected by `m_mutex`.
     std::vector<Stream> m_streams;
     FrameLookup m_lookup;
 };

@@ -30,7 +30,7 @@ WholeVLFileWriter::WholeVLFileWriter(const QString& path, std::vector<RecordingS
       m_frameJournal(path),
       m_markerJournal(path) {
     m_file.create();
-    // They belong to a recording that was just replaced.
+    // These belong to a recording that was just replaced.
     m_frameJournal.remove();
     m_markerJournal.remove();
     try {
@@ -89,7 +89,7 @@ void WholeVLFileWriter::fail(const std::string& error) {
         return;
     const std::size_t lostFrames = m_cache ? m_frameJournal.countUnwrittenAfter(m_cache->syncedEnd()) : 0;
     m_error = error;
-    // The reason comes last, where a status line without much room shows it.
+    // Put the reason at the end, because this is the part that a status line with little space shows.
     if (lostFrames > 0 && !m_file.isDeleted())
         m_error =
             Common::text("Frames lost on their way to the drive: ", m_cache->isSynced() ? "" : "at most ",
@@ -119,7 +119,7 @@ bool WholeVLFileWriter::finish() {
         try {
             closeFile();
         } catch (...) {
-            // The next reader finishes the file, when there is room for its index.
+            // The next reader finishes the file when there is space for its index.
             fail(Common::currentExceptionText());
         }
     }
@@ -127,7 +127,7 @@ bool WholeVLFileWriter::finish() {
 }
 
 void WholeVLFileWriter::closeFile() {
-    // After a failure only the file tells which frames it has.
+    // After a failure, only the file itself shows which frames it contains.
     const auto found = m_hasFailed ? findWholeFrames(m_file, m_structure.streams()) : nullptr;
     RecordingStructure* const structure = m_hasFailed ? found.get() : &m_structure;
     if (structure && structure->hasFrames()) {

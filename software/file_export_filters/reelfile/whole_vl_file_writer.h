@@ -12,27 +12,28 @@
 #include <mutex>
 #include <vector>
 
-/// A recording being written, with the frames of all its cameras. May be used from any thread.
+/// A recording that is being written, with the frames of all its cameras. Thread-safe.
 class WholeVLFileWriter {
 public:
-    /// Replaces an existing file; raises when that is in use or can't be written. The drive
-    /// gets the data in chunks of so many bytes.
+    /// Replaces an existing file. Throws if that is in use or can't be written. The drive gets the data in
+    /// chunks of `chunkSize` bytes.
     WholeVLFileWriter(const QString& path, std::vector<RecordingStructure::Stream> streams,
                       std::uint64_t chunkSize);
-    /// Finishes the file, unless that was done.
+    /// Finishes the file, unless `finish` was called.
     ~WholeVLFileWriter();
 
     std::size_t streamCount() const { return m_structure.streams().size(); }
-    /// Queues the frame, waiting while the cache is full. False once anything could not be
-    /// written, and when the recording is finished; raises when the drive is full.
+    /// Queues a frame. Waits while the cache is full. Returns false after a failed write, and after the
+    /// recording is finished. Throws if the drive is full.
     bool writeFrame(std::uint32_t stream, std::uint64_t timestamp, const void* data, std::uint64_t size);
     EventMarkers& eventMarkers() { return m_markers; }
 
-    /// Closes the file, or removes it when it has no frame. False when not everything could be
-    /// written; the frames that reached the drive are kept.
+    /// Closes the file, or removes it if it has no frames. Returns false if not everything could be written.
+    /// Frames that have reached the drive are kept.
     bool finish();
 
-    /// Why writing failed. Told once: after the first failure every frame fails.
+    /// Returns why writing failed. Only the first call returns this, because all frames fail after the first
+    /// failure.
     std::string takeError();
 
 private:
@@ -41,20 +42,21 @@ private:
     void closeFile();
 
     VideoLibraryFile m_file;
-    /// Left on the drive for the system and for closing the file.
+    /// Space that is left free on the drive for the system and for closing the file.
     const std::uint64_t m_minFreeSpace;
 
     std::mutex m_mutex;
-    // Guarded by the mutex.
+    // Protected by `m_mutex`.
     RecordingStructure m_structure;
-    /// Null when the recording is finished.
+    /// Null once the recording is finished.
     std::unique_ptr<WriteCache> m_cache;
     bool m_hasFailed = false;
     std::string m_error;
 
-    /// Has its own lock: a marker must not wait for a frame.
+    /// Has its own lock, so that a marker doesn't have to wait for a frame.
     EventMarkers m_markers;
-    /// Of the cache's thread while there is one, which these also tell what to keep.
+    /// Only the cache's thread writes these two files, as long as there is a cache. Other threads add frames
+    /// to the frame journal.
     FrameJournal m_frameJournal;
     MarkerJournal m_markerJournal;
 };

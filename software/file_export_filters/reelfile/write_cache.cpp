@@ -15,14 +15,15 @@
 namespace {
 
 constexpr std::uint64_t maxPieceSize = 4 << 20;
-/// Much at a time, as the writing stops for it, but never all that is left.
+/// Reserves much space at a time, because writing stops during this, but never all of the free space.
 constexpr std::uint64_t maxReserved = 1 << 30, minReserved = 16 << 20, shareReserved = 16;
-/// So much a power cut may cost.
+/// How much of a recording a power cut can destroy.
 constexpr std::chrono::seconds syncInterval(1);
 constexpr std::uint64_t hugePage = 2 << 20;
 constexpr std::uint64_t mappedSize = (WriteCache::totalSize / hugePage + 2) * hugePage;
 
-/// A drive takes chunks in huge pages nearly twice as fast: each is one piece for it.
+/// Allocates memory with huge pages. Drives accept chunks in huge pages nearly twice as fast, because each
+/// chunk is a single piece for them.
 void* mapMemory() {
     void* memory = ::mmap(nullptr, mappedSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED)
@@ -38,7 +39,7 @@ std::uint8_t* alignToHugePage(void* memory) {
 
 } // namespace
 
-// Two chunks at least: one is filled while the other is written.
+// There are at least two chunks, so that one can be filled while the other one is being written.
 WriteCache::WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
                        std::function<void(std::uint64_t)> beforeSync)
     : m_file(file),
@@ -124,7 +125,8 @@ void WriteCache::writeChunks() {
         else if (isClosing)
             return;
         else if (isSyncDue)
-            // A slow camera would lose minutes with a crash. The chunk is written again when it is full.
+            // Write the beginning of the chunk, because with a slow camera, a crash would otherwise destroy
+            // minutes. The chunk is written again when it is full.
             writeNow(piece);
         if (isSyncDue) {
             lock.lock();
@@ -140,7 +142,7 @@ void WriteCache::writeChunks() {
 
 WriteCache::Piece WriteCache::takeFullChunks() {
     Piece piece{m_begunEnd, m_begunEnd, m_fullChunks.front(), m_begunEnd};
-    // A drive that lags behind takes several small chunks at once faster.
+    // If the drive can't keep up, it is faster to write several small chunks at once.
     do {
         m_fullChunks.pop_front();
         piece.end += m_chunkSize;
@@ -159,7 +161,7 @@ void WriteCache::begin(const Piece& piece) {
     if (tryReserveSpaceAfter(piece.end) &&
         m_writes.start(m_file.descriptor(), piece.position, piece.data, piece.size()))
         return;
-    // One after another, a crash leaves no gap.
+    // Wait for all other pieces before writing this one, so that a crash leaves no gap.
     while (m_writes.count() > 0)
         waitForPiece();
     finish(m_pieces.back());
@@ -167,8 +169,8 @@ void WriteCache::begin(const Piece& piece) {
 
 bool WriteCache::tryReserveSpaceAfter(std::uint64_t end) {
     if (end >= m_reservedEnd && m_canReserve) {
-        // No more than the next seconds need: by the drive's room the program tells how long one can
-        // record. Slow cameras do with one write at a time.
+        // Reserve no more than the next seconds need, because the program uses the free space to calculate
+        // how long it can still record. For slow cameras, one write at a time is enough.
         const std::uint64_t size =
             std::min({end - m_recentBegin, m_file.availableSpace() / shareReserved, maxReserved});
         if (size < minReserved)
@@ -189,7 +191,7 @@ void WriteCache::waitForPiece() {
 }
 
 void WriteCache::finish(Piece& piece) {
-    // The drive may be full, or take nothing past the system's cache.
+    // The drive may be full, or may not allow writes that bypass the system's cache.
     if (!piece.isWritten() && !m_hasFailed)
         writeRest(piece);
     if (piece.isWritten()) {
@@ -228,9 +230,10 @@ void WriteCache::setWrittenEnd(std::uint64_t end) {
 // Syncing
 
 void WriteCache::keepSynced() {
-    // From now on even a power cut leaves a recording.
+    // From now on, there is a recording even after a power cut.
     sync();
-    // Fetched before any frame needs it, and a little at a time: meanwhile no other thread gets memory.
+    // Allocate the memory before the frames need it, but only a little at a time, because other threads can't
+    // get memory in the meantime.
     for (std::uint64_t begin = 0; begin < totalSize && !m_isClosing; begin += hugePage)
         ::madvise(m_chunks + begin, hugePage, MADV_POPULATE_WRITE);
     while (true) {
@@ -248,7 +251,7 @@ void WriteCache::sync() {
     if (!m_hasFailed)
         attempt([this] { m_beforeSync(m_syncedEnd); });
     const std::uint64_t end = m_writtenEnd;
-    // The system tells only once what it couldn't bring to the drive.
+    // The system reports only once that it couldn't write some data to the drive.
     m_canSync = m_canSync && attempt([this] { m_file.sync(); });
     if (m_canSync)
         m_syncedEnd = end;
@@ -281,7 +284,7 @@ bool WriteCache::flush() {
                 thread->join();
         if (!m_hasFailed)
             writeNow(beginningOfChunk(m_filled));
-        // A full drive keeps what it took.
+        // If the drive is full, keep what it has accepted.
         sync();
         m_file.setDirect(false);
     }

@@ -28,41 +28,41 @@ class WriteCache {
 public:
     static constexpr std::uint64_t totalSize = 262'144'000;
 
-    /// What is appended goes to the file from the position on. `beforeSync` runs on a thread of
-    /// the cache, and is told the `syncedEnd`. Raises without memory.
+    /// Writes appended data to the file, beginning at `position`. `beforeSync` is called on a thread of the
+    /// cache, with the current `syncedEnd`. Throws if there isn't enough memory.
     WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
                std::function<void(std::uint64_t)> beforeSync);
     ~WriteCache();
     WriteCache(const WriteCache&) = delete;
     WriteCache& operator=(const WriteCache&) = delete;
 
-    /// Without data, the bytes keep what the chunk held before. False once a write has failed;
-    /// the cache is flushed then.
+    /// If `data` is null, the appended bytes can have any value. Returns false once a write has failed. The
+    /// cache is then flushed.
     bool append(const void* data, std::uint64_t size);
-    /// What was appended so far is whole. It reaches the drive within about a second, even
-    /// when nothing more comes to fill the chunk.
+    /// Marks everything appended so far as complete. It reaches the drive within about a second, even if the
+    /// chunk doesn't become full.
     void commit() { m_committed = m_filled; }
-    /// Writes what is left and ends the cache. False when any write has failed.
+    /// Writes everything that is left and ends the cache. Returns false if any write has failed.
     bool flush();
 
     /// The position in the file at which the drive is full, as of the last chunk written.
     std::uint64_t driveEnd() const { return m_driveEnd; }
-    /// No file of the drive can become longer.
+    /// Maximum size of files on the drive.
     std::uint64_t maxFileSize() const { return m_maxFileSize; }
-    /// Up to here no power cut takes anything.
+    /// Everything before this position is safe from power cuts.
     std::uint64_t syncedEnd() const { return m_syncedEnd; }
-    /// Whether the drive has told so of all that it took.
+    /// Returns true if the drive has confirmed all data that it accepted.
     bool isSynced() const { return m_canSync; }
-    /// Why the first write failed; valid after `append` or `flush` answered false.
+    /// Why the first write failed. Only valid after `append` or `flush` has returned false.
     const std::string& error() const { return m_error; }
 
 private:
-    /// Some full chunks on their way to the drive.
+    /// One or more full chunks that are being written to the drive.
     struct Piece {
         std::uint64_t position;
         std::uint64_t end;
         std::uint8_t* data;
-        /// How far it has come.
+        /// End of the part that has been written.
         std::uint64_t reached;
 
         std::uint64_t size() const { return end - position; }
@@ -71,22 +71,22 @@ private:
 
     void writeChunks();
     Piece takeFullChunks();
-    /// Of the chunk being filled.
+    /// Returns the first bytes of the chunk being filled.
     Piece beginningOfChunk(std::uint64_t size) const;
     void begin(const Piece& piece);
-    /// Reserves space after `end` if the file has none there. False: the drive gives none.
+    /// Reserves space after `end` if the file has none there. Returns false if there still isn't any.
     bool tryReserveSpaceAfter(std::uint64_t end);
     void waitForPiece();
     void finish(Piece& piece);
     void writeRest(Piece& piece);
-    /// Unless it was written before.
+    /// Does nothing if the piece was already written.
     void writeNow(Piece piece);
     void setWrittenEnd(std::uint64_t end);
 
     void keepSynced();
     void sync();
 
-    /// The first step that raises ends the writing.
+    /// Runs a step. If it throws, stores the error, ends the writing and returns false.
     template <typename Step>
     bool attempt(Step step);
 
@@ -100,28 +100,28 @@ private:
     const std::unique_ptr<void, Unmap> m_memory;
     std::uint8_t* const m_chunks;
 
-    /// The chunk being filled; changed under the mutex.
+    /// The chunk being filled. Only changed while `m_mutex` is locked.
     std::uint8_t* m_chunk = nullptr;
-    /// Of the appending thread: the bytes in it.
+    /// Number of bytes in this chunk. Used only on the appending thread.
     std::uint64_t m_filled = 0;
-    /// Those of them that may be written ahead; reset under the mutex.
+    /// How many of these bytes can be written before the chunk is full. Only reset while `m_mutex` is locked.
     std::atomic<std::uint64_t> m_committed = 0;
 
-    // Of the writing thread.
+    // Used only on the writing thread.
     BackgroundWrites m_writes;
-    /// In the order of their places.
+    /// In the order of their positions.
     std::deque<Piece> m_pieces;
     std::uint64_t m_begunEnd;
-    /// Where that was a second or two ago.
+    /// The value of `m_begunEnd` one or two seconds ago.
     std::uint64_t m_recentBegin;
     std::uint64_t m_reservedEnd;
     bool m_canReserve = true;
 
-    /// Of whoever syncs.
+    /// Used only by the thread that syncs.
     bool m_canSync = true;
 
     std::atomic<std::uint64_t> m_driveEnd;
-    /// Up to here the file has no gap.
+    /// The file has no gap before this position.
     std::atomic<std::uint64_t> m_writtenEnd;
     std::atomic<std::uint64_t> m_syncedEnd;
     std::atomic<bool> m_hasFailed = false;
@@ -129,8 +129,9 @@ private:
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    // Guarded by the mutex.
-    /// The lowest is filled next: while the drive keeps up, few are ever touched.
+    // Protected by `m_mutex`.
+    /// The one with the lowest address is filled next. So if the drive keeps up, only few chunks are ever
+    /// used.
     std::set<std::uint8_t*> m_freeChunks;
     std::deque<std::uint8_t*> m_fullChunks;
     bool m_isSyncDue = false;

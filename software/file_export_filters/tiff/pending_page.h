@@ -4,23 +4,23 @@
 
 #include <vector>
 
-/// A file whose next page is put together in memory. Until `commit` nothing of it is in the
-/// file, so that a page which fails leaves no trace. The one before it is read from memory, too:
-/// network folders that the desktop has opened take nothing more once a file was read.
+/// A file whose next page is assembled in memory. Nothing is written to the file before `commit`, so a page
+/// that fails leaves no trace. The previous page is also read from memory, because network folders that were
+/// opened by the desktop don't accept any more data after a file has been read.
 class PendingPage {
 public:
     explicit PendingPage(OutputFile& file) : m_file(file) {}
 
-    /// Another file has taken the place of the former one.
+    /// Must be called when another file replaces the current one.
     void forgetPreviousPage() { m_previousPage.clear(); }
-    /// The page will lie behind what the file holds now.
+    /// Begins a page at the end of the file.
     void begin(std::uint64_t expectedSize);
-    /// Appends the page, then changes what lies before it. When this fails, the file has to be
-    /// cut where the page began.
+    /// Appends the page, and then changes the bytes before it. If this fails, the file has to be truncated to
+    /// `start`.
     bool commit();
     std::uint64_t start() const { return m_start; }
 
-    /// As the functions of a file, from the place that `seek` set.
+    /// Like the functions of a file, beginning at the position that was set by `seek`.
     std::int64_t read(void* data, std::uint64_t size);
     std::int64_t write(const void* data, std::uint64_t size);
     void seek(std::uint64_t position) { m_position = position; }
@@ -34,7 +34,7 @@ private:
     };
 
     OutputFile& m_file;
-    /// Where the file ends and the page begins.
+    /// The end of the file, where the page begins.
     std::uint64_t m_start = 0;
     std::uint64_t m_position = 0;
     std::vector<char> m_appended;

@@ -33,7 +33,7 @@ const Filter::Description tiffFormat{
     {{"Compression", "LZW Compression", "Check this box to use LZW compression during export"},
      {"Invert", "Use BigTIFF", "Check this box to use Big TIFF\n(for frames greater than 4GB)"}}};
 
-/// The pixels of the file for each format that it can have.
+/// The pixels in the file for each supported format.
 constexpr struct {
     Filter::PixelFormat format;
     std::uint16_t samplesPerPixel;
@@ -43,36 +43,36 @@ constexpr struct {
     {Filter::Color24, 3, 8}, {Filter::Color48, 3, 16},
 };
 
-/// 95 % of 4 GiB: a file that isn't big ends with the page that brings it above.
+/// 95 % of 4 GiB. Files that aren't BigTIFF end with the page that exceeds this size.
 constexpr std::uint64_t fullSize = 0xF3333333;
 
 struct FilterInstance {
     bool oneFilePerFrame = true;
     bool isBig = false;
-    /// Of the first file.
+    /// Path of the first file.
     QString path;
-    /// Of the latest file, if there is one.
+    /// Path of the latest file, or empty if there is none.
     QString currentPath;
     int lastPart = 0;
-    /// Open only while it takes all frames.
+    /// Only open if it gets all frames.
     TiffFile file;
 
     bool mustSplitBefore(const TiffFile::Image& image) const {
         if (isBig || file.pageCount() == 0)
             return false;
-        // Compression can make noise longer by half.
+        // Compression can increase the size of noise by half.
         const std::uint64_t pixels = image.compress ? image.bytes() / 2 * 3 : image.bytes();
         const std::uint64_t tables = 4096 + 8 * std::uint64_t(image.height);
         return file.size() > fullSize || file.size() + pixels + tables > 0xFFFFFFFF;
     }
-    /// The path with the number before its extension.
+    /// Returns the path with a number before its extension.
     QString partPath(int part) const {
         const int name = path.lastIndexOf('/') + 1, point = path.lastIndexOf('.');
         return QString(path).insert(point < name ? path.size() : point, QStringLiteral("_%1").arg(part));
     }
 };
 
-/// All frames of a camera as the pages of a file, or each as a file of its own.
+/// Writes all frames of a camera as pages of one file, or each frame to a separate file.
 class TIFFExportFilter : public FilterWithInstances<Filter, FilterInstance> {
 public:
     TIFFExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)
@@ -97,7 +97,8 @@ public:
         instance->lastPart = 0;
         if (oneFilePerFrame)
             return true;
-        // The parts of a camera may have taken the name of one whose first frame came late.
+        // If the first frame of a camera comes late, the parts of another camera may already use its file
+        // name.
         if (isPart(path))
             return openNextPart(*instance);
         removeOldParts(*instance);
@@ -149,7 +150,7 @@ private:
         return instance->file.writePage(image) || fail(instance->file);
     }
 
-    /// Goes on in a file of a name that nobody has.
+    /// Continues in a new file, with a name that isn't used yet.
     bool openNextPart(FilterInstance& instance) {
         if (!instance.file.finish())
             return fail(instance.file);
@@ -167,7 +168,8 @@ private:
             }
         }
     }
-    /// Of an earlier export that this one replaces: beside the new ones they would pass for them.
+    /// Removes the parts of an earlier export that this one replaces. Beside the new files, they would look
+    /// like parts of this export.
     void removeOldParts(const FilterInstance& instance) const {
         constexpr qint64 minSizeBeforePart = 2LL << 30;
         if (QFileInfo(instance.path).size() < minSizeBeforePart)
@@ -195,7 +197,7 @@ private:
     }
 
     std::mutex m_partsMutex;
-    /// The files behind the first ones, as long as the operation lasts.
+    /// All files except the first one of each camera, until the end of the operation.
     QSet<QString> m_parts;
 };
 

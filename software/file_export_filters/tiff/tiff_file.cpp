@@ -47,16 +47,16 @@ int ignoreWarning(TIFF*, void*, const char*, const char*, va_list) {
     return 1;
 }
 
-/// The time of the image, cut to the second, and what lies behind the second.
+/// Sets the time of the image. The fraction of the second has a separate tag.
 void setTime(TIFF* tiff, Common::Timestamp time) {
     const Common::Timestamp second = time - time.ticks() % Common::Timestamp::ticksPerSecond;
     std::string text = second.toUtcString(0).c_str();
     if (text.empty())
         return;
-    std::ranges::replace(text, '-', ':'); // also in the date, as the format has it
+    std::ranges::replace(text, '-', ':'); // in the date, too, as the format requires
     TIFFSetField(tiff, TIFFTAG_DATETIME, text.c_str());
 
-    // The library knows this tag only from cameras' files, and forgets it after each page.
+    // The library only knows this tag from the files of cameras, and forgets it after each page.
     static char name[] = "SubSecTime";
     const TIFFFieldInfo field{subSecTimeTag, -1, -1, TIFF_ASCII, FIELD_CUSTOM, 1, 0, name};
     TIFFMergeFieldInfo(tiff, &field, 1);
@@ -77,7 +77,8 @@ Options quietOptions(QString* error) {
     return options;
 }
 
-/// No other file ends with the same picture, taken at the same time.
+/// Returns the text that identifies a file in its continuation. It is unique, because no other file ends with
+/// the same picture, taken at the same time.
 QByteArray continuationOf(const QString& path) {
     constexpr qint64 size = 1 << 20;
     QFile file(path);
@@ -163,7 +164,7 @@ bool TiffFile::write(const Image& image, bool isPage) {
             m_file.cutAt(m_page.start());
     }
     m_error = "Error writing TIFF file. " + m_error;
-    // The library takes the image for written: it has to read anew what the file holds.
+    // The library assumes that the image has been written, so let it read the file again.
     m_handle.reset();
     return false;
 }
@@ -173,7 +174,7 @@ std::unique_ptr<tiff, TiffFile::Close> TiffFile::openHandle() {
     if (!options)
         return nullptr;
     m_page.seek(0);
-    // Appending starts an empty file too.
+    // Appending also works for an empty file.
     return std::unique_ptr<tiff, Close>(TIFFClientOpenExt("", m_isBig ? "a8" : "a", &m_page, readFile,
                                                           writeFile, seekFile, closeFile, fileSize, nullptr,
                                                           nullptr, options.get()));

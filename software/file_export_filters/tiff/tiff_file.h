@@ -8,8 +8,8 @@
 
 struct tiff;
 
-/// A TIFF file that grows image by image. Each one reaches the drive whole or not at all, so
-/// that those before it stay readable whatever happens.
+/// A TIFF file that grows image by image. Each image is written completely or not at all, so the ones before
+/// it always stay readable.
 class TiffFile {
 public:
     struct Image {
@@ -28,22 +28,22 @@ public:
 
     ~TiffFile() { close(); }
 
-    /// For one image.
+    /// Opens a file for a single image.
     bool open(const QString& path);
-    /// For several. The mode says what becomes of an existing file. A big one may grow beyond 4 GiB,
-    /// but not all programs read it.
+    /// Opens a file for several images. `mode` determines what happens to an existing file. If `big` is true,
+    /// the file can grow beyond 4 GiB, but not all programs can read it.
     bool openForPages(const QString& path, QIODevice::OpenMode mode, bool big);
-    /// The same for pages behind those of a finished file, which the first one names.
+    /// Opens a file for the pages after those of a finished file. The first page identifies this file.
     bool openContinuation(const QString& previous, const QString& path, bool big);
     static bool isContinuation(const QString& previous, const QString& path);
     bool isOpen() const { return m_file.isOpen(); }
     void close();
-    /// Closes it once all of it is on the drive. False when that failed.
+    /// Closes the file after all of it is stored on the drive. Returns false if this failed.
     bool finish();
 
-    /// The only image of the file.
+    /// Writes the only image of the file.
     bool write(const Image& image) { return write(image, false); }
-    /// One of several.
+    /// Writes one of several images.
     bool writePage(const Image& image) { return write(image, true); }
     std::uint64_t pageCount() const { return m_pageCount; }
     std::uint64_t size() const { return m_file.size(); }
@@ -65,9 +65,9 @@ private:
     PendingPage m_page{m_file};
     bool m_isBig = false;
     std::uint64_t m_pageCount = 0;
-    /// What the first page says of the file before this one.
+    /// The text in the first page that identifies the file before this one.
     QByteArray m_continuationMark;
     QString m_error;
-    /// Empty before the first image, and after one that failed.
+    /// Null before the first image and after a failed one.
     std::unique_ptr<tiff, Close> m_handle;
 };

@@ -38,7 +38,7 @@ struct FilterInstance {
     std::uint64_t firstTimestamp = 0;
 };
 
-/// The times of a camera's frames, without the images.
+/// Writes the times of a camera's frames, without the images.
 class UTCFileExportFilter : public FilterWithInstances<Lumetra::ExportFilter, FilterInstance> {
 public:
     UTCFileExportFilter(Lumetra::GenericFilter* host, const QByteArray& settings)

@@ -14,7 +14,7 @@ QComboBox* addList(QVBoxLayout* column, const QString& label, const QString& nam
     auto* list = new QComboBox;
     list->setObjectName(name);
     list->addItems(items);
-    // A block of settings may hold any number.
+    // The stored settings may contain any number.
     if (current >= 0 && current < items.size())
         list->setCurrentIndex(current);
     row->addWidget(new QLabel(label));

@@ -6,14 +6,14 @@ namespace Wavelet {
 
 namespace {
 
-/// Samples of ten bits never give longer magnitudes.
+/// Samples of ten bits never have longer magnitudes.
 constexpr unsigned maxMagnitudeBits = 13;
 constexpr unsigned maxLevels = 7;
 
-/// What both directions know of a band's levels; level 1 is the finest.
+/// Data about a band's levels, for writing and reading. Level 1 is the finest.
 struct Levels {
     std::array<std::size_t, maxLevels + 1> first{};
-    std::array<unsigned, maxLevels + 1> unusedBitPlanes{}; ///< those that magnitudes don't reach or lose
+    std::array<unsigned, maxLevels + 1> unusedBitPlanes{}; ///< not reached by magnitudes, or dropped
     unsigned quality;
 
     Levels(unsigned name, TileShape shape, unsigned quality) : quality(quality) {
@@ -33,9 +33,9 @@ public:
     TreeWriter(const Band& band, const Levels& levels, BitWriter& writer)
         : m_band(band), m_levels(levels), m_writer(writer) {}
 
-    /// A group that the quality doesn't drop, and all below it.
+    /// Writes a group that the quality doesn't drop, and all groups below it.
     void write(unsigned level, std::size_t group) {
-        // A copy stays in registers.
+        // A local copy can stay in registers.
         BitWriter writer = m_writer;
         const unsigned bitPlanes = m_band.bitPlanes[m_levels.first[level] + group];
         writeGroup(writer, level, group, bitPlanes);
@@ -70,7 +70,7 @@ private:
         writer.put(code, count);
     }
 
-    /// False when the quality drops all of them.
+    /// Returns false if the quality drops all four groups.
     bool writeBitPlanesBelow(BitWriter& writer, unsigned bitPlanes, const std::uint8_t* below) const {
         const unsigned kept = bitPlanes - m_levels.quality;
         unsigned missing[4];
@@ -103,7 +103,8 @@ public:
     TreeReader(Band& band, const Levels& levels, BitReader& reader)
         : m_band(band), m_levels(levels), m_reader(reader) {}
 
-    /// A group of so many bit planes above the quality, and all below it.
+    /// Reads a group with `kept` bit planes above the quality, and all groups below it. Returns false if the
+    /// bits are invalid.
     bool read(unsigned level, std::size_t group, unsigned kept) {
         BitReader reader = m_reader;
         if (!readGroup(reader, level, group, kept))
@@ -150,7 +151,7 @@ private:
         return true;
     }
 
-    /// The zeros before the next one, at most so many. The one is skipped, too.
+    /// Returns the number of zeros before the next 1, up to `maxCount`. Also skips the 1.
     static unsigned takeZeros(BitReader& reader, unsigned maxCount) {
         const auto zeros =
             static_cast<unsigned>(std::countr_zero(reader.bits() | std::uint64_t{1} << maxCount));

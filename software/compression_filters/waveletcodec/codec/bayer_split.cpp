@@ -9,7 +9,7 @@ namespace Wavelet {
 namespace {
 
 using Byte = std::uint8_t;
-using Pair = std::uint16_t; // of samples, the left one lower
+using Pair = std::uint16_t; // two samples; the left one is the lower byte
 
 Pair load(const Byte* samples) {
     Pair pair;
@@ -43,8 +43,8 @@ void joinRows(const Byte* __restrict greens, const Byte* __restrict left, const 
     }
 }
 
-/// Calls work(upper, greens, others) for two rows of the frame at a time, with the places of the
-/// first one and of what the two become.
+/// Calls work(upper, greens, others) for each pair of rows in the frame. The arguments are offsets: of the
+/// upper row, of the row with the green samples and of the row with the other samples.
 template <typename Work>
 void forEachRowPair(std::size_t width, std::size_t height, const Work& work) {
     Common::VideoProcessor::forEachRow(height / 2, 2 * width, [&](std::size_t pair) {

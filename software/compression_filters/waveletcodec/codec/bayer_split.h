@@ -4,8 +4,8 @@
 
 namespace Wavelet {
 
-/// Sorts a Bayer frame by colour: the green samples at the top, the two other colours side by side
-/// below. An odd last row stays as it is.
+/// Sorts the samples of a Bayer frame by color: green at the top, the two other colors side by side below it.
+/// If the number of rows is odd, the last one isn't changed.
 void splitBayer(const std::uint8_t* frame, std::size_t width, std::size_t height, BayerLayout layout,
                 std::uint8_t* split);
 

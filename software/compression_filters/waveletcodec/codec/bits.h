@@ -7,19 +7,19 @@
 #include <cstring>
 #include <span>
 
-/// Streams of bits, the lowest of each byte first.
+/// Streams of bits. The lowest bit of each byte comes first.
 namespace Wavelet {
 
 static_assert(std::endian::native == std::endian::little, "Streams are read and written in whole words.");
 
-/// Stores eight bytes at a time: its destination reaches so far beyond what is written.
+/// Always stores eight bytes at a time, so the destination needs space for eight bytes more than are written.
 class BitWriter {
 public:
     static constexpr unsigned maxBits = 56;
 
     explicit BitWriter(std::uint8_t* destination) : m_next(destination) {}
 
-    /// `bits` holds nothing above its `count` bits, at most `maxBits`.
+    /// Writes `count` bits, which can be at most `maxBits`. All higher bits of `bits` must be 0.
     void put(std::uint64_t bits, unsigned count) {
         m_pending |= bits << m_count;
         m_count += count;
@@ -29,9 +29,10 @@ public:
         m_count &= 7;
     }
 
-    /// All bits that another writer wrote to `source`.
+    /// Appends `count` bits that another writer has written to `source`.
     void append(const std::uint8_t* source, std::size_t count) {
-        // Copies stay in registers: bytes may be written anywhere, also here.
+        // Local copies can stay in registers. The compiler must assume that writing bytes may change any
+        // member.
         std::uint8_t* next = m_next;
         std::uint64_t bits, pending = m_pending;
         const unsigned shift = m_count;
@@ -50,7 +51,7 @@ public:
         }
     }
 
-    /// At least to the next whole word.
+    /// Sets the next bytes to 0, at least up to the next complete word.
     void clearNextBytes() { put(0, 0); }
 
     std::size_t bitsSince(const std::uint8_t* start) const {
@@ -63,12 +64,12 @@ private:
     unsigned m_count = 0;
 };
 
-/// Behind the end of its bytes come zeros.
+/// Reads a stream of bits. After its end, all bits are 0.
 class BitReader {
 public:
     explicit BitReader(std::span<const std::uint8_t> source) : m_source(source) {}
 
-    /// From here on `skip` may take `BitWriter::maxBits` in all.
+    /// After this call, `skip` can take up to `BitWriter::maxBits` bits in total.
     void refill() {
         std::uint64_t word = 0;
         if (m_position + sizeof word <= m_source.size()) [[likely]]

@@ -1,4 +1,4 @@
-// Plain loops, which the compiler turns into vectors, once for each set of vector instructions.
+// Simple loops, which the compiler turns into vector instructions, once for each set of them.
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "software/compression_filters/waveletcodec/codec/tile_pixels.cpp"
 #include <hwy/foreach_target.h>
@@ -33,7 +33,7 @@ void writeBytes(const Sample* HWY_RESTRICT in, std::size_t columns, Byte* HWY_RE
         out[x] = static_cast<Byte>(toByte(in[x]));
 }
 
-/// Bits above the depth are none of the sample's: they would break the code.
+/// Limits the samples to ten bits, because higher bits don't belong to them and would break the encoding.
 void readWords(const Byte* HWY_RESTRICT in, std::size_t columns, unsigned shift, Sample* HWY_RESTRICT out) {
     for (std::size_t x = 0; x < columns; ++x) {
         std::uint16_t sample;
@@ -74,7 +74,7 @@ void readChroma(const Byte* HWY_RESTRICT in, std::size_t columns, Sample* HWY_RE
     }
 }
 
-/// What a colour difference adds to each channel, x 128.
+/// What a color difference adds to each channel, multiplied by 128.
 struct ChromaTables {
     std::array<Sample, 256> red{}, greenOfRed{}, greenOfBlue{}, blue{};
 

@@ -3,22 +3,22 @@
 #include "software/compression_filters/waveletcodec/codec/tile.h"
 #include "software/compression_filters/waveletcodec/codec/wavelet_codec.h"
 
-/// Between a frame's pixels and the planes of its tiles.
+/// Conversions between a frame's pixels and the planes of its tiles.
 namespace Wavelet {
 
-/// Colour frames have a second plane for the colour: of each pair of pixels the blue difference in its
-/// left half, the red one in its right half.
+/// Color frames have a second plane for the color. For each pair of pixels, it contains the blue difference
+/// in its left half and the red difference in its right half.
 constexpr unsigned planeCount(WaveletCodecType type) {
     return type == WaveletCodecType::Rgb || type == WaveletCodecType::Yuv422 ? 2 : 1;
 }
 inline constexpr unsigned maxPlanes = 2;
 
-/// How much of a tile lies within the frame: a multiple of eight columns.
+/// The part of a tile inside the frame. The number of columns is a multiple of eight.
 struct TileArea {
     std::size_t x, y, columns, rows;
 };
 
-/// What lies outside the frame becomes grey.
+/// Samples outside the frame become gray.
 void readPlane(const WaveletFormat& format, const std::uint8_t* frame, const TileArea& area, unsigned plane,
                std::size_t tileSize, TilePlane& tile);
 

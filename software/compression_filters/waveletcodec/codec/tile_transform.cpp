@@ -15,12 +15,13 @@ namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-/// 16 bits hold all that comes of samples of up to ten bits, with room to spare.
+/// With samples of up to ten bits, all results easily fit in 16 bits.
 using Samples = hn::ScalableTag<std::int16_t>;
 using Block = hn::Full128<std::int16_t>;
 constexpr std::size_t blockSamples = 8;
 
-/// What the pairs around it foretell of a pair's difference: `low` are the pairs' means.
+/// Predicts the difference of a pair from the pairs around it. `lowBefore`, `low` and `lowAfter` are the
+/// means of the pairs.
 template <typename Tag, typename V>
 HWY_INLINE V prediction(Tag tag, V lowBefore, V low, V lowAfter, V differenceAfter) {
     const V outer = hn::Sub(hn::Sub(lowBefore, lowAfter), differenceAfter);
@@ -28,13 +29,13 @@ HWY_INLINE V prediction(Tag tag, V lowBefore, V low, V lowAfter, V differenceAft
     return hn::ShiftRight<3>(hn::Add(hn::Add(outer, outer), inner));
 }
 
-/// The same for the first and the last pair.
+/// Predicts the difference of the first or the last pair.
 template <typename V>
 HWY_INLINE V predictionAtEnd(V low, V lowAfter) {
     return hn::ShiftRight<2>(hn::Sub(low, lowAfter));
 }
 
-/// From a row of samples to the pairs' means, followed by the details.
+/// Converts a row of samples to the means of its pairs, followed by the details.
 HWY_INLINE void transformRow(const std::int16_t* in, std::size_t pairs, std::int16_t* out) {
     const Samples tag;
     const std::size_t step = hn::Lanes(tag);
@@ -58,7 +59,7 @@ HWY_INLINE void transformRow(const std::int16_t* in, std::size_t pairs, std::int
     out[2 * pairs - 1] = last;
 }
 
-/// The same for as many columns as a vector holds.
+/// Like `transformRow`, but for as many columns as a vector can hold.
 HWY_INLINE void transformColumns(const TilePlane& in, std::size_t x, std::size_t pairs, TilePlane& out) {
     const Samples tag;
     using V = hn::Vec<Samples>;
@@ -86,8 +87,8 @@ HWY_INLINE void transformColumns(const TilePlane& in, std::size_t x, std::size_t
     store(pairs - 1, hn::Sub(here.difference, predictionAtEnd(before, here.low)));
 }
 
-/// From the details back to samples, for a vector of rows or columns at once: `low(k)` and
-/// `details(k)` give what belongs to a pair, `store` takes its two samples.
+/// Converts details back to samples, for a vector of rows or columns at once. `low(k)` and `details(k)`
+/// return the values of a pair, and `store` receives its two samples.
 template <typename Tag, typename Low, typename Details, typename Store>
 HWY_INLINE void restorePairs(Tag tag, std::size_t pairs, const Low& low, const Details& details,
                              const Store& store) {
@@ -123,7 +124,7 @@ HWY_INLINE void restoreColumns(const TilePlane& in, std::size_t x, std::size_t p
         });
 }
 
-/// Rows of eight samples become columns.
+/// Converts rows of eight samples to columns.
 HWY_INLINE void transposeBlock(const std::int16_t* in, std::size_t inStride, std::int16_t* out,
                                std::size_t outStride) {
     const Block words;
@@ -151,7 +152,8 @@ HWY_INLINE void transposeBlock(const std::int16_t* in, std::size_t inStride, std
     }
 }
 
-/// Eight rows at once, as columns: each pair's difference follows from the next one's.
+/// Restores eight rows at once, as columns. This is necessary because the difference of each pair depends on
+/// the next one.
 HWY_INLINE void restoreRows(const TilePlane& in, std::size_t y, std::size_t pairs, TilePlane& out) {
     const Block tag;
     using V = hn::Vec<Block>;
@@ -173,7 +175,7 @@ HWY_INLINE void restoreRows(const TilePlane& in, std::size_t y, std::size_t pair
         transposeBlock(samples + x * blockSamples, blockSamples, out.row(y) + x, TilePlane::stride);
 }
 
-/// A number's bits, each moved to twice its place.
+/// Moves each bit of a number to twice its position.
 constexpr std::size_t spread(std::size_t number) {
     std::size_t result = 0;
     for (unsigned bit = 0; bit < 8; ++bit)
@@ -181,7 +183,7 @@ constexpr std::size_t spread(std::size_t number) {
     return result;
 }
 
-/// Calls work(x, y, group) for blocks of 8 x 4 coefficients: `group` is the first of eight.
+/// Calls work(x, y, group) for blocks of 8 x 4 coefficients. `group` is the first of their eight groups.
 template <typename Work>
 HWY_INLINE void forEachBlock(std::size_t bandSize, const Work& work) {
     static constexpr auto groupIndices = [] {
@@ -209,7 +211,7 @@ HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsig
         const auto signs = hn::And(hn::BitCast(magnitudes, coefficients), sign);
         return hn::Or(kept, hn::IfThenZeroElse(isZero, signs));
     };
-    // Whatever has the same highest bit does for the greatest magnitude.
+    // Only the highest bit of the greatest magnitude matters, so combine all magnitudes with a bitwise OR.
     const auto merge = [&](V a, V b) HWY_ATTR {
         return hn::Or(hn::ConcatEven(words, b, a), hn::ConcatOdd(words, b, a));
     };
@@ -230,7 +232,7 @@ HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsig
         }
         const V greatest = merge(merge(magnitude[0], magnitude[1]), merge(magnitude[2], magnitude[3]));
 
-        // The exponent of a floating-point number counts its binary digits, from 126 on.
+        // The exponent of a floating-point number is 126 plus the number of its binary digits.
         const hn::Repartition<float, Block> floats;
         const hn::Half<Block> half;
         const auto exponents = [&](auto values) HWY_ATTR {
@@ -247,7 +249,8 @@ HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsig
     });
 }
 
-/// Writes one level of a band. What was dropped comes back as nearly half of it.
+/// Writes one level of a band. Replaces the dropped bits by almost half of the greatest value that they could
+/// have.
 HWY_INLINE void scatterGroups(const std::uint64_t* groups, std::size_t bandSize, unsigned dropped,
                               std::int16_t* out) {
     const Block words;
@@ -319,7 +322,7 @@ void restoreTile(const TileCoefficients& coefficients, TileShape shape, unsigned
         tile.row(i / 2)[i % 2] = static_cast<std::int16_t>(coefficients.lowest[i]);
     for (unsigned level = shape.levels; level > 0; --level) {
         const std::size_t size = shape.size >> (level - 1), half = size / 2;
-        // In this order, as blocks of small bands reach into the next ones.
+        // The order matters, because the blocks of small bands extend into the next bands.
         for (unsigned name = 0; name < TileCoefficients::bandCount; ++name)
             scatterGroups(coefficients.bands[name].groups.data() + firstGroup(shape, level), half,
                           droppedBits(quality, weight(name, level)), bandStart(tile, name, half));

@@ -17,7 +17,7 @@ namespace {
 
 constexpr unsigned qualityBits = 4, worstQuality = 7, defaultQuality = 4;
 
-/// Follows the coded tiles.
+/// Stored after the encoded tiles.
 #pragma pack(push, 1)
 struct WaveletFrameTrailer {
     static constexpr std::uint32_t magicNumber = 0x603F1AC4;
@@ -25,16 +25,16 @@ struct WaveletFrameTrailer {
     std::uint32_t magic = magicNumber;
     std::uint32_t version = 2;
     BayerLayout layout = BayerLayout::None;
-    std::uint8_t firstByte = 0; ///< of the frame as it was
-    /// 1 when a band of the frame fills more planes than a prefix of the usual length can tell: then
-    /// all prefixes are longer by one.
+    std::uint8_t firstByte = 0; ///< of the original frame
+    /// 1 if a band of the frame needs more bit planes than a prefix of the usual length can express. All
+    /// prefixes are one bit longer in this case.
     std::uint8_t longerPrefix = 0;
     std::uint8_t reserved[31] = {};
 };
 #pragma pack(pop)
 static_assert(sizeof(WaveletFrameTrailer) == 45);
 
-/// One plane of one tile, until all of them are joined.
+/// An encoded plane of a tile, until all of them are joined.
 struct CodedTile {
     std::array<std::uint16_t, 4> lowest;
     struct {
@@ -68,7 +68,7 @@ struct WaveletCodec::Impl {
     const unsigned planes, depth;
     const std::size_t tilesAcross, tiles;
 
-    // Made with the first frame that needs them.
+    // Created for the first frame that needs them.
     std::vector<CodedTile> coded;
     std::unique_ptr<std::uint8_t[]> codedBits;
     std::unique_ptr<TileCoefficients[]> coefficients;
@@ -160,8 +160,8 @@ bool WaveletCodec::Impl::readTile(BitReader& reader, unsigned quality, unsigned 
     return !reader.isPastEnd();
 }
 
-/// Bits can only be read in order. While one thread reads some tiles, the others restore those
-/// before them.
+/// Bits can only be read in order. So one thread reads the next tiles while the other threads restore the
+/// tiles before them.
 bool WaveletCodec::Impl::restoreTiles(BitReader& reader, unsigned prefix, std::uint8_t* frame) {
     constexpr std::size_t tilesAtOnce = 64;
     if (!coefficients)
@@ -250,7 +250,7 @@ std::size_t WaveletCodec::compress(const std::uint8_t* frame, std::uint8_t* dest
 
 bool WaveletCodec::restore(std::span<const std::uint8_t> stored, std::uint8_t* frame) {
     Impl& codec = *m_impl;
-    // A coded frame has an odd length, this one hasn't.
+    // Encoded frames have an odd length, frames stored without compression don't.
     if (stored.size() == codec.format.frameSize()) {
         std::memcpy(frame, stored.data(), stored.size());
         return true;

@@ -7,27 +7,27 @@
 
 namespace Wavelet {
 
-/// What of a frame is coded.
+/// What the encoded samples of a frame are.
 enum class WaveletCodecType : std::int32_t {
-    Samples8 = 0,  ///< the bytes: monochrome and Bayer
-    Rgb = 1,       ///< three colours of 8 bits, red first, as brightness and half as much colour
-    Yuv422 = 3,    ///< pairs of brightness and colour
+    Samples8 = 0,  ///< all bytes, for Monochrome and Bayer
+    Rgb = 1,       ///< three 8-bit colors, red first; stored as brightness and half as much color
+    Yuv422 = 3,    ///< pairs of brightness and color
     Samples10 = 4, ///< the ten highest bits of 16-bit samples
 };
 
-/// How frames lie in memory: rows without padding.
+/// The format of the frames. Their rows have no padding.
 struct WaveletFormat {
     WaveletCodecType type;
     std::uint32_t width; ///< a multiple of 8
     std::uint32_t height;
     std::uint32_t bytesPerPixel; ///< `Rgb` has 3 or 4
-    std::uint32_t bitsPerPixel;  ///< of `Samples10`: 10 to 16
+    std::uint32_t bitsPerPixel;  ///< for `Samples10`: 10 to 16
 
     std::size_t frameSize() const { return std::size_t{width} * height * bytesPerPixel; }
 };
 
-/// Where the green samples lie in each 2 x 2 pixels of a Bayer frame, which is split into its
-/// colours before it is coded. The numbers are stored with the frame.
+/// The position of the green samples in each 2 x 2 pixels of a Bayer frame. The frame is split into its
+/// colors before it is encoded. The numbers are stored with the frame.
 enum class BayerLayout : std::uint32_t {
     None = 0,        ///< not split
     GreenFirst = 1,  ///< GBRG and GRBG
@@ -44,18 +44,18 @@ enum class BayerLayout : std::uint32_t {
 /// simple implementation (plain_codec.h). The benchmark wavelet shows how a change affects the speed.
 class WaveletCodec {
 public:
-    /// Raises when frames of this size can't be coded.
+    /// Throws if frames of this size can't be encoded.
     explicit WaveletCodec(const WaveletFormat& format);
     ~WaveletCodec();
 
-    /// Returns the stored size, which is never 0 nor more than the frame's: what doesn't shrink is
-    /// stored as it is. The destination has room for a whole frame. Quality goes from 0, the best,
-    /// to 7; any other number means 4. Only `Samples8` is split.
+    /// Returns the stored size. It is never 0, and never greater than the frame, because frames that don't
+    /// get smaller are stored unchanged. `destination` must have space for a complete frame. `quality` is
+    /// between 0 (best) and 7. Any other value is treated as 4. `split` only affects `Samples8`.
     std::size_t compress(const std::uint8_t* frame, std::uint8_t* destination, std::uint32_t quality,
                          BayerLayout split);
 
-    /// `stored` may be anything. False when it isn't a frame of this format, or not all of it; then
-    /// `frame` holds whatever.
+    /// `stored` can contain anything. Returns false if it isn't a complete frame of this format. The content
+    /// of `frame` is undefined in this case.
     bool restore(std::span<const std::uint8_t> stored, std::uint8_t* frame);
 
 private:
