@@ -16,8 +16,9 @@ namespace {
 constexpr int rounds = 15;
 constexpr int runsPerRound = 10;
 
-/// The sides take turns in short rounds, so that what else the machine does meets both
-/// alike; the first run of a round finds the other side's data in the caches and doesn't count.
+/// Measures one side of a comparison. The sides take turns in short rounds, so that other activity on the
+/// computer affects both equally. The first run of a round doesn't count, because the caches still contain
+/// the other side's data.
 void measureRound(const std::function<void()>& side, std::vector<double>& milliseconds) {
     using Clock = std::chrono::steady_clock;
     side();

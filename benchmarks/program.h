@@ -15,7 +15,7 @@
 
 #include <unistd.h>
 
-/// Without a screen the benchmark starts anew on one of its own.
+/// If there is no screen, starts the benchmark again with a virtual one.
 inline void provideScreen(char** argv) {
     if (qEnvironmentVariableIsSet("DISPLAY"))
         return;
@@ -24,8 +24,8 @@ inline void provideScreen(char** argv) {
     std::exit(1);
 }
 
-/// Measures something in the whole program, which starts with a home of its own: in the folder that
-/// the benchmark is given, if any.
+/// Measures something in the complete program, which gets a temporary home folder. This is created in the
+/// folder that was passed to the benchmark, if any.
 inline int measureProgram(int argc, char** argv, const std::function<void(const QString& home)>& measure) {
     using namespace Ostrel;
     provideScreen(argv);

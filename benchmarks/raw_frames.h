@@ -12,8 +12,8 @@
 #include <random>
 #include <vector>
 
-/// Frames in a file, 1920 x 1080, for us and for the `ffmpeg` command: a picture that moves, with
-/// the noise of a camera.
+/// A file with frames of 1920 x 1080, for our code and for the `ffmpeg` command. They show a moving picture
+/// with the noise of a camera.
 struct RawFrames {
     static constexpr unsigned width = 1920, height = 1080;
 
@@ -53,7 +53,7 @@ struct RawFrames {
     }
 };
 
-/// Its messages.
+/// Runs the command and returns its messages.
 inline QString runFfmpeg(const QStringList& arguments) {
     QProcess process;
     process.start("ffmpeg", QStringList{"-hide_banner", "-nostdin", "-y"} + arguments);

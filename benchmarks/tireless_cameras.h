@@ -7,19 +7,19 @@
 #include <cstdint>
 #include <vector>
 
-/// What the driver "tireless_camera" hands over: whole frames, the same few images again and again.
-/// The benchmark writes it while no camera runs.
+/// What the driver "tireless_camera" delivers: complete frames that repeat the same few images. The benchmark
+/// changes this only while no camera is running.
 struct TirelessCameras {
     Common::DataTypeHandle dataType;
     std::vector<Common::BufferHandle> images;
-    /// For each camera; then it waits.
+    /// Number of frames from each camera. After these, the camera waits.
     std::uint64_t frames = 0;
-    /// Between two of them; 0: as fast as it is asked.
+    /// Time between two frames. If this is 0, frames come as fast as they are requested.
     std::chrono::microseconds interval{};
 
-    /// The cameras that have delivered all.
+    /// The number of cameras that have delivered all their frames.
     std::atomic<int> finished = 0;
 };
 
-/// One for the benchmark and the module.
+/// Shared by the benchmark and the module.
 __attribute__((visibility("default"))) inline TirelessCameras tirelessCameras;

@@ -1,4 +1,4 @@
-// The processing steps as windows run them, each beside what OpenCV does for the same picture.
+// Compares the processing steps, as windows run them, with OpenCV's functions for the same picture.
 
 #include "application/engine/hosting/data_conversion_wrapper.h"
 #include "application/engine/hosting/generic_conversion_filter_impl.h"
@@ -50,7 +50,7 @@ void rotate(const cv::Mat& in, cv::Mat& out) {
     cv::rotate(in, out, cv::ROTATE_90_CLOCKWISE);
 }
 
-/// Some tone curve for each colour.
+/// Applies a tone curve to each color.
 void lookUp(const cv::Mat& in, cv::Mat& out) {
     static const cv::Mat tables = [&] {
         cv::Mat3b mat(1, 256);
@@ -72,7 +72,7 @@ void changeSaturation(const cv::Mat& in, cv::Mat& out) {
     cv::cvtColor(hsv, out, cv::COLOR_HSV2RGB);
 }
 
-/// Some gain and offset for each pixel, in files that stay until the end.
+/// Creates files with a gain and an offset for each pixel. They exist until the end.
 Settings calibrationFiles() {
     static const QTemporaryDir folder;
     const Common::FrameHandle gains = noiseFrame(VideoFormat::Monochrome, 12, 2 * width);

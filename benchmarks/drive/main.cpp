@@ -1,5 +1,5 @@
-// The program's own drive benchmark beside fio and dd. All take turns to write the same amount to
-// the same drive: as much as ours has written in three seconds.
+// Compares the program's own drive benchmark with fio and dd. They take turns to write the same amount to the
+// same drive: as much as our benchmark has written in three seconds.
 //     benchmark_drive [folder on the drive]
 
 #include "application/drive_benchmark/benchmark_drive.h"
@@ -39,7 +39,8 @@ double measureOurs(const QString& folder, std::uint64_t& written) {
     using Ostrel::BenchmarkDrive;
     std::atomic<double> speed = 0;
     {
-        // As if the drive were that small: its position tells what was written.
+        // Pretend that the drive has this size, because the reported position then shows how much was
+        // written.
         constexpr std::uint64_t size = maxWritten;
         BenchmarkDrive drive(megabyte, [](const QString&) { return BenchmarkDrive::Space{size, size}; });
         QObject::connect(&drive, &BenchmarkDrive::sigBenchmarkProgress, &drive, &BenchmarkDrive::stop,

@@ -1,4 +1,4 @@
-// How long it takes from a camera's description to its first value, beside Aravis, by turns.
+// Measures the time from a camera's description to its first value, alternating with Aravis.
 
 #include "benchmarks/median.h"
 #include "supplementary/devicedrivers/genapi/node_map.h"

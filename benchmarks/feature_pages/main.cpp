@@ -1,6 +1,6 @@
-// The settings of a camera beside live pictures: do they go on while its features are read, and how
-// long does a tree of 1000 features take to open?
-// Without a screen it makes one with xvfb-run.
+// Do live pictures continue while a camera's features are being read? How long does it take to open a tree of
+// 1000 features?
+// If there is no screen, the benchmark creates one with xvfb-run.
 
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
@@ -34,11 +34,11 @@ using namespace Ostrel;
 
 namespace {
 
-/// How long a picture stands there until the next one is painted.
+/// Measures how long each picture is shown before the next one is painted.
 class Paintings : public QObject {
 public:
     explicit Paintings(QWidget* viewer) {
-        // One of them shows the pictures, as the display mode has it.
+        // One of these widgets shows the pictures. Which one depends on the display mode.
         for (QWidget* view : viewer->findChildren<QWidget*>())
             view->installEventFilter(this);
         m_sinceLast.start();
@@ -60,7 +60,7 @@ private:
     QElapsedTimer m_sinceLast;
 };
 
-/// All that "Basic" knows of.
+/// Returns a camera with all features that the page "Basic" can show.
 DescribedCamera usualCamera() {
     const QString limits = "<Min>1</Min><Max>4096</Max>";
     DescribedCamera camera;
@@ -110,7 +110,7 @@ void measurePictures(GenicamCameraManager& manager) {
     for (QPushButton* button : pages.basicPage()->findChildren<QPushButton*>())
         if (button->text() == "Refresh")
             refresh = button;
-    // Again as soon as nothing more is read.
+    // Click again as soon as nothing more is being read.
     QTimer clicks;
     int reads = 0, clicked = 0;
     QObject::connect(&clicks, &QTimer::timeout, [&] {
@@ -138,7 +138,7 @@ double milliseconds(Work work) {
 }
 
 void measureTree(GenicamCameraManager& manager) {
-    // Each has a register or two behind it.
+    // Each feature uses one or two registers.
     const QByteArray description = manyFeatures(3000);
     const auto port = std::make_shared<MemoryPort>(1 << 16);
     std::vector<double> ours, theirs;

@@ -5,7 +5,7 @@
 #include <thread>
 #include <vector>
 
-// Qt has a macro of the same name.
+// Qt defines a macro with the same name.
 #undef signals
 #include <arv.h>
 

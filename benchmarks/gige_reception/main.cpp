@@ -1,7 +1,8 @@
-// GigE Vision cameras received by the built module and, by turns in the same run, by Aravis: on its socket
-// and on its packet ring, without resending. The cameras are our own, at the other end of a network cable
-// that exists only here. As an administrator, as both sides then get what they ask of the system. Behind a
-// firewall the module has its pictures from the packet filter, whose processor time counts, too.
+// Compares how the built module and Aravis receive pictures from GigE Vision cameras, alternating in the same
+// run. Aravis uses its socket and its packet ring, without resending. The cameras are simulated, at the other
+// end of a virtual network cable. Run the benchmark as administrator, because both sides then get what they
+// request from the system. There are also measurements with a firewall. The module then receives its pictures
+// through the packet filter, whose processor time counts, too.
 //     benchmark_gige_reception [pairs]
 
 #include "benchmarks/gige_reception/receivers.h"
@@ -31,7 +32,7 @@ constexpr double gigabitsOfImage = Transmission::width * Transmission::height * 
 struct Run {
     const char* name;
     Transmission transmission;
-    /// The most that the packet filter may take of the socket's processor time.
+    /// Maximum processor time with the packet filter, relative to that with the socket.
     double filterLimit = 2.5;
 };
 constexpr Run runs[] = {
@@ -63,7 +64,7 @@ struct Sum {
     double typical() const { return median(secondsPerGigabit); }
 };
 
-/// Holds back the pictures, and nothing else: no other socket gets a port of theirs.
+/// Blocks only the cameras' pictures. For this, no other socket gets any of their ports.
 class Firewall {
 public:
     Firewall() {
@@ -75,7 +76,7 @@ public:
     ~Firewall() { std::ignore = std::system("nft delete table inet closed"); }
 };
 
-/// In a process of its own, whose processor time is the receiver's alone.
+/// Receives pictures in a separate process, so that its processor time is only that of the receiver.
 Reception receiveElsewhere(std::size_t receiver, std::size_t run) {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedErrorChannel);

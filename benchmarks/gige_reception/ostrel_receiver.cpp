@@ -30,7 +30,7 @@ Reception receiveWithOstrel(const Transmission& transmission) {
     std::vector<std::thread> threads;
     for (const auto& device : devices)
         threads.emplace_back([&] {
-            // Behind a firewall the first one is late.
+            // With a firewall, the first frame is late, so try twice.
             if (device->recordFrame(false) || device->recordFrame(false))
                 do
                     meter.countImage();

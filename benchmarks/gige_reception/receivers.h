@@ -2,7 +2,7 @@
 
 #include "benchmarks/gige_reception/reception.h"
 
-/// The built module, from the program's side.
+/// Uses the built module in the same way as the program.
 Reception receiveWithOstrel(const Transmission& transmission);
 
 enum class AravisSource { Socket, PacketRing };

@@ -8,12 +8,12 @@
 
 #include <sys/resource.h>
 
-/// What some cameras send at once.
+/// What several cameras send at the same time.
 struct Transmission {
     int cameras;
-    /// Of each camera
+    /// For each camera.
     double gigabitsPerSecond;
-    /// As cameras count it: with the headers of IP and UDP.
+    /// As cameras count it, including the headers of IP and UDP.
     int packetSize;
 
     static constexpr int width = 1920, height = 1200;
@@ -23,14 +23,14 @@ struct Transmission {
     static std::uint64_t key(int camera) { return 0x001B210A0B10 + std::uint64_t(camera); }
 };
 
-/// Of all cameras together.
+/// The total for all cameras.
 struct Reception {
     std::uint64_t images = 0;
-    /// Of this process, from the start of the first camera until the last image.
+    /// Processor time of this process, from the start of the first camera until the last image.
     double processorSeconds = 0;
 };
 
-/// Counts what comes, from any thread.
+/// Counts the received images. Thread-safe.
 class ReceptionMeter {
 public:
     void countImage() {

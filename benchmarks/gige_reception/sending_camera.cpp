@@ -13,10 +13,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// Aravis asks for it.
+/// A register that Aravis reads.
 constexpr std::uint32_t numberOfStreams = 0x0904;
 
-/// In the computer's network, that of the main thread. Each packet socket has a line, below the heading.
+/// Returns true if the packet filter is listening in the computer's network, which is that of the main
+/// thread. The file has a heading and a line for each packet socket.
 bool isFilterListening() {
     QFile sockets("/proc/self/net/packet");
     return sockets.open(QIODevice::ReadOnly) && sockets.readAll().count('\n') > 1;
@@ -67,7 +68,7 @@ void SendingCamera::send() {
     if (m_waitsForFilter) {
         while (!m_isEnding && !isFilterListening())
             std::this_thread::sleep_for(10ms);
-        // For each camera
+        // Give the filter time to listen for each camera.
         std::this_thread::sleep_for(300ms);
     }
     m_sentImages += sender.stream(block, m_gigabitsPerSecond, m_images, m_isEnding);

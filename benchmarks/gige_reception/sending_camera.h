@@ -6,16 +6,16 @@
 #include <atomic>
 #include <thread>
 
-/// Sends a number of images each time it is started, at an even pace.
+/// Sends a number of images at a constant rate each time it is started.
 class SendingCamera {
 public:
     explicit SendingCamera(int number);
     ~SendingCamera();
 
     void setUp(std::uint64_t images, double gigabitsPerSecond);
-    /// It begins when the packet filter listens.
+    /// If `doesWait` is true, the camera begins only when the packet filter is listening.
     void setWaitsForFilter(bool doesWait) { m_waitsForFilter = doesWait; }
-    /// Since it was set up.
+    /// Returns the number of images sent since `setUp`.
     std::uint64_t sentImages() const { return m_sentImages; }
 
 private:

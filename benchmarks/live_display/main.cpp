@@ -1,7 +1,7 @@
-// Cameras in one window: does each show every picture, does the window still answer, and is
-// everything in the recording?
+// Shows several cameras in one window. Does it show every picture of each camera, does it still respond, and
+// is everything in the recording?
 //     benchmark_live_display [folder to record to]
-// Without a screen it makes one with xvfb-run.
+// If there is no screen, the benchmark creates one with xvfb-run.
 
 #include "application/cameras/camera_view.h"
 #include "application/cameras/camera_window.h"
@@ -33,7 +33,7 @@ using namespace Ostrel;
 
 namespace {
 
-/// A line of the table below; what it leaves out is as with plain virtual cameras.
+/// A line of the table below. The defaults are those for simple virtual cameras.
 struct Run {
     const char* name;
     int cameras = 8;
@@ -42,13 +42,13 @@ struct Run {
     };
     int picturesPerSecond = 30;
     bool isRecorded = true;
-    /// Once the cameras' pictures are there.
+    /// Called when pictures from all cameras have arrived.
     void (*switchOn)(VideoWindow& window) = [](VideoWindow&) {};
-    /// What each click does.
+    /// Called for each click.
     void (*click)() = [] {};
 
     // The limits
-    /// Of the camera's pictures, by the slowest window.
+    /// The part of the camera's pictures that the slowest window must show.
     double shown = 0.98;
     /// In milliseconds.
     int clickWaits = 100;
@@ -63,7 +63,7 @@ void convertPictures(VideoWindow&) {
         camera->setConversion(steps);
 }
 
-/// What most clicks in the panes do besides: a setting and the cameras are stored.
+/// Does what most clicks in the panes do as well: stores a setting and the cameras.
 void changeSettings() {
     Application::Settings settings = theApplication->settings();
     settings.UseNamedEvents = !settings.UseNamedEvents;
@@ -82,7 +82,7 @@ void showAs(VideoWindow& window) {
         cameraWindow->view().set(&CameraViewSettings::displayMode, unsigned(mode));
 }
 
-/// 1920 x 1080 in colour at 60 pictures a second, all of them shown.
+/// A camera with 1920 x 1080 pixels in color and 60 pictures per second. All of them are shown.
 Camera::Settings fastCamera(const QString& name) {
     constexpr unsigned width = 1920, height = 1080, stride = 3 * width;
     tirelessCameras.dataType =
@@ -132,10 +132,10 @@ constexpr Run runs[] = {
 
 constexpr int seconds = 10;
 
-/// What a window has shown since it was made.
+/// What a window has shown since this object was created.
 struct Shown {
     int pictures = 0;
-    /// For how long the same picture stood there at most, in milliseconds.
+    /// The longest time for which the same picture was shown, in milliseconds.
     qint64 maxDisplayTime = 0;
     QElapsedTimer sinceLast;
 
@@ -146,7 +146,7 @@ struct Shown {
     }
 };
 
-/// How long the main thread lets each click wait, in milliseconds, tried all the time.
+/// Returns how long the main thread lets clicks wait, in milliseconds. Clicks all the time.
 std::vector<double> measureWaiting(void (*click)(), const std::atomic<bool>& isOver) {
     std::vector<double> waits;
     while (!isOver) {
@@ -159,7 +159,8 @@ std::vector<double> measureWaiting(void (*click)(), const std::atomic<bool>& isO
     return waits;
 }
 
-/// Pictures that the recording lacks between its first and its last one, and frames that show none.
+/// Returns how many pictures are missing between the first and the last one in the recording. Frames without
+/// a picture count, too.
 int countLost(const RecordingInfo& recording, std::uint64_t& recorded) {
     int lost = 0;
     for (const auto& stream : *recording.cameraData) {

@@ -1,5 +1,5 @@
-// A live stream of pictures, received and decoded in the same process, and by turns `ffmpeg`
-// encoding the same frames and doing nothing else.
+// Sends a live stream of pictures, and receives and decodes it in the same process. Alternates with `ffmpeg`,
+// which encodes the same frames and does nothing else.
 //     benchmark_misb_stream [pairs]
 
 #include "benchmarks/raw_frames.h"
@@ -18,7 +18,7 @@ namespace {
 constexpr int usualPairs = 5, frameCount = 60;
 constexpr int streamId = 101, kbps = 10'000;
 
-/// Takes the pictures of the library's own receiver.
+/// Gets the pictures from the library's own receiver.
 class Receiver {
 public:
     Receiver() {
@@ -35,7 +35,7 @@ public:
         return m_pictures;
     }
 
-    const int port = LoopbackReceiver().port(); // free again
+    const int port = LoopbackReceiver().port(); // the port is free again
 
 private:
     void run() {
@@ -64,7 +64,7 @@ double stream(const RawFrames& frames, int& decoded) {
     const auto encoder = qvCreateMISBEncoder();
     encoder->addStream(streamId, 0x1B, true, RawFrames::width, RawFrames::height);
     encoder->open("127.0.0.1", 0, "127.0.0.1", receiver.port);
-    // Receivers wait for the tables, which come every 100 ms.
+    // Receivers wait for the tables, which are sent every 100 ms.
     std::this_thread::sleep_for(std::chrono::milliseconds(110));
 
     const auto start = std::chrono::steady_clock::now();
@@ -83,7 +83,8 @@ double stream(const RawFrames& frames, int& decoded) {
     return rate;
 }
 
-/// With key frames at the same distance, and none in between: those take half the time.
+/// Uses key frames at the same distance as our encoder, and no others, because key frames take only half the
+/// time.
 double encodeWithFfmpeg(const RawFrames& frames) {
     const QString rate = QString("%1k").arg(kbps);
     const auto start = std::chrono::steady_clock::now();

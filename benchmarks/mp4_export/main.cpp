@@ -1,6 +1,7 @@
-// Exports by the built module and, by turns in the same run, by the `ffmpeg` command with the same
-// codec options: the same frames, 1920 x 1080 with a camera's noise, from and to memory. Then both
-// films beside their source, and the memory of an export ten times as long.
+// Compares exports by the built module with those by the `ffmpeg` command, using the same codec options and
+// alternating in the same run. Both read the same frames from memory, 1920 x 1080 with the noise of a camera,
+// and write to memory. Then compares both videos with their source, and measures the memory for an export
+// that is ten times as long.
 //     benchmark_mp4_export [pairs]
 
 #include "application/engine/hosting/module_library.h"
@@ -31,7 +32,7 @@ const Codec codecs[] = {
      {"-c:v", "mpeg4", "-b:v", "102400k", "-bt", "102400k", "-maxrate", "204800k", "-bufsize", "204800k"}},
 };
 
-/// Frames a second.
+/// Returns the frames per second.
 double exportWithModule(const RawFrames& frames, const Codec& codec, const QString& videoPath,
                         int repetitions = 1) {
     using Clock = std::chrono::steady_clock;
@@ -66,7 +67,7 @@ double exportWithFfmpeg(const RawFrames& frames, const Codec& codec, const QStri
     return frameCount / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-/// The signal to noise ratio in dB.
+/// Returns the signal-to-noise ratio in dB.
 double quality(const RawFrames& frames, const QString& videoPath) {
     const QString filter = QString("[1:v]format=%1[film];[0:v][film]psnr").arg(frames.ffmpegFormat);
     const QString messages =
@@ -74,7 +75,7 @@ double quality(const RawFrames& frames, const QString& videoPath) {
     return QRegularExpression("average:([0-9.]+)").match(messages).captured(1).toDouble();
 }
 
-/// The most that this process has needed since the last call, in MB.
+/// Returns the maximum memory that this process has used since the last call, in MB.
 double peakMemory() {
     QFile status("/proc/self/status"), reset("/proc/self/clear_refs");
     status.open(QIODevice::ReadOnly);

@@ -10,17 +10,17 @@
 
 #include <sys/resource.h>
 
-/// What came of a few seconds with some cameras. Their pictures show the server's clock: the
-/// milliseconds, up to 300.
+/// The result of measuring some cameras for a few seconds. Their pictures show the server's clock, which
+/// counts milliseconds and starts again after 300.
 struct Result {
-    /// In milliseconds from the clock's painting until the picture was there, half of the time at most.
+    /// Median time from painting the clock until the picture has arrived, in milliseconds.
     double latency = 0;
-    /// Of one core.
+    /// Relative to one core.
     double processorTime = 0;
     int pictures = 0;
 };
 
-/// Collects them on any thread. The measurement begins once all cameras' pictures come.
+/// Collects the pictures. Thread-safe. The measurement begins when pictures from all cameras are arriving.
 class ClockedPictures {
 public:
     void begin() {
@@ -29,13 +29,13 @@ public:
         m_begin = std::chrono::steady_clock::now();
         m_processorBegin = processorSeconds();
     }
-    /// The number that the picture shows; -1 for none.
+    /// Adds the number that a picture shows, or -1 if it shows none.
     void add(int clock) {
         using namespace std::chrono;
         const double now = duration<double, std::milli>(system_clock::now().time_since_epoch()).count();
         constexpr int period = TestClip::pictureCount;
         const std::lock_guard lock(m_mutex);
-        // The clock shows whole milliseconds.
+        // The clock shows complete milliseconds, so on average, the picture is half a millisecond younger.
         if (clock >= 0)
             m_latencies.push_back(std::fmod(now - clock - 0.5 + period, period));
     }

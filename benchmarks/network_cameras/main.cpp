@@ -1,8 +1,8 @@
-// Network cameras of 1280 x 720 with 25 pictures a second, beside as many GStreamer pipelines: how old
-// are the pictures when they are drawn, how much of the processor do they take, and is everything in
-// the recording? Then steps back through one of 1920 x 1080.
+// Compares network cameras of 1280 x 720 with 25 pictures per second in the program with the same number of
+// GStreamer pipelines. How old are the pictures when they are drawn, how much processor time do they take,
+// and is everything in the recording? Then measures steps back through a recording of 1920 x 1080.
 //     benchmark_network_cameras
-// Without a screen it makes one with xvfb-run.
+// If there is no screen, the benchmark creates one with xvfb-run.
 
 #include "benchmarks/median.h"
 #include "benchmarks/network_cameras/pipelines.h"
@@ -18,14 +18,14 @@ namespace {
 
 constexpr int seconds = 10, rounds = 3;
 
-/// One measurement is a process of its own, which prints its figures.
+/// Runs a measurement in a separate process, which prints its results.
 std::vector<double> measure(const char* what, const QByteArray& url, int cameras = 1) {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     process.start(QCoreApplication::applicationFilePath(), {what, url, QString::number(cameras)});
     process.waitForFinished(300'000);
     std::vector<double> figures;
-    // Modules may print as well.
+    // Modules may print something, too.
     for (const QByteArray& figure : process.readAllStandardOutput().trimmed().split('\n').last().split(' '))
         figures.push_back(figure.toDouble());
     figures.resize(5);
@@ -50,7 +50,7 @@ void compare(int cameras) {
             theirs[0], theirs[1] * 100, share(theirs[2]), watched[0], watched[1] * 100, share(watched[2]),
             stored[0] * 100, stored[2], stored[1]);
         std::fflush(stdout);
-        // Of each picture: late packets cost the pipelines some.
+        // Compare the time per picture, because the pipelines lose some pictures if packets are late.
         const double theirTime = theirs[1] / share(theirs[2]);
         latency.push_back(watched[0] / theirs[0]);
         shown.push_back(watched[1] / share(watched[2]) / theirTime);

@@ -2,5 +2,5 @@
 
 #include "benchmarks/network_cameras/clocked_pictures.h"
 
-/// The yardstick: a GStreamer pipeline for each camera, whose pictures nobody draws.
+/// The reference: a GStreamer pipeline for each camera. The pictures aren't drawn.
 Result runPipelines(const char* url, int cameras, int seconds);

@@ -37,7 +37,7 @@ VideoWindow& controlWindow() {
     return *theApplication->windowManager()->controlWindow();
 }
 
-/// All of them send pictures then, which takes its time on a busy machine.
+/// Adds cameras and waits until all of them are sending pictures. This is slow on a busy computer.
 void addCameras(const QByteArray& url, int count) {
     CameraManager& cameras = *theApplication->cameraManager();
     const auto camerasWithoutPicture = std::make_shared<std::atomic<int>>(count);
@@ -54,7 +54,7 @@ void addCameras(const QByteArray& url, int count) {
         processEventsFor(10);
 }
 
-/// Calls back once everything that is due now has been drawn.
+/// Calls a function after everything that is due now has been drawn.
 class AfterDrawing : public QObject {
 public:
     explicit AfterDrawing(std::function<void()> callBack) : m_callBack(std::move(callBack)) {}
@@ -139,7 +139,7 @@ Result watchCameras(const QByteArray& url, int cameras, int seconds) {
     pictures.begin();
     processEventsFor(seconds * 1000);
     const Result result = pictures.end();
-    // Nobody uses them any more.
+    // Process the remaining events now, because they use `pictures`.
     connections.reset();
     QCoreApplication::sendPostedEvents();
     return result;
@@ -150,7 +150,7 @@ Recorded recordCameras(const QByteArray& url, int cameras, int seconds) {
     controlWindow().showMinimized();
     addCameras(url, cameras);
     ClockedPictures usage;
-    // The frames since the last key frame are written first.
+    // Begin later, because the recording first writes the frames since the last key frame.
     QTimer::singleShot(5000, [&] { usage.begin(); });
     double processorTime = 0;
     QTimer::singleShot(5000 + seconds * 1000, [&] { processorTime = usage.end().processorTime; });
@@ -207,7 +207,7 @@ StepsBack stepBack(const QByteArray& url, int seconds) {
     std::ranges::sort(times);
     result.median = times[times.size() / 2];
     result.maximum = times.back();
-    // As often as the steps had to.
+    // Repeat this, because the steps also had to decode several times.
     std::vector<double> decoding;
     for (int turn = 0; turn < 20; ++turn)
         decoding.push_back(decodingTime(*theApplication->cameraManager()->reviewCamera(1)));

@@ -4,27 +4,27 @@
 
 #include <QByteArray>
 
-// The same cameras in the program, which `measureProgram` has started.
+// The same cameras in the program, which `measureProgram` must have started.
 
-/// Shown in one window, until each picture is drawn.
+/// Shows the cameras in one window. Measures the time until each picture is drawn.
 Result watchCameras(const QByteArray& url, int cameras, int seconds);
 
 struct Recorded {
     double processorTime = 0;
     int pictures = 0;
-    /// That the recording lacks, or shows smeared.
+    /// Pictures that are missing in the recording or damaged.
     int lost = 0;
 };
-/// With the window minimised. The server numbers its pictures.
+/// Records with a minimized window. The server numbers its pictures.
 Recorded recordCameras(const QByteArray& url, int cameras, int seconds);
 
-/// All in milliseconds.
+/// All times are in milliseconds.
 struct StepsBack {
-    /// FFmpeg's decoder alone, for 250 frames.
+    /// The time that only FFmpeg's decoder needs for 250 frames.
     double decoding = 0, maxDecoding = 0;
     double median = 0, maximum = 0;
-    /// A click, meanwhile.
+    /// The longest time that a click had to wait during the steps.
     double maxWait = 0;
 };
-/// Over a recording made now, of one camera.
+/// Records one camera, and then steps back through this recording.
 StepsBack stepBack(const QByteArray& url, int seconds);

@@ -5,6 +5,6 @@
 
 #include <string>
 
-/// What the drive takes: direct writes of 4 MiB out of huge pages into reserved space, four at a
-/// time. The seconds until all lies on the drive.
+/// Measures what the drive can do at best: direct writes of 4 MiB from huge pages into reserved space, four
+/// at a time. Returns the seconds until everything is on the drive.
 double writeBare(const RandomData& data, const std::string& folder, const Video& video);

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-/// Pictures as a camera sends them, for codecs: random bytes can't be compressed.
+/// Returns pictures like those of a camera, for codecs, because random bytes can't be compressed.
 const std::vector<Common::BufferHandle>& clipFrames(const Video& video);
 
-/// Compresses the video with "Wavelet" at its best quality and keeps nothing; the seconds.
+/// Compresses the video with "Wavelet" at its best quality, and discards the result. Returns the seconds.
 double compressAlone(const RandomData& data, const std::string& folder, const Video& video);

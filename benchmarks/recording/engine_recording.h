@@ -5,9 +5,9 @@
 
 #include <string>
 
-/// Records with the native format through the whole engine, without a window, from cameras whose
-/// driver hands over whole frames as fast as it is asked; the seconds from the start until all
-/// lies on the drive. Raises when a frame is missing.
+/// Records through the whole engine in the native format, without a window. The cameras' driver delivers
+/// complete frames as fast as they are requested. Returns the seconds from the start until everything is on
+/// the drive. Throws if a frame is missing.
 double recordThroughEngine(const RandomData& data, const std::string& folder, const Video& video);
-/// The same with `clipFrames`, compressed with "Wavelet" at its best quality.
+/// Does the same with `clipFrames`, compressed with "Wavelet" at its best quality.
 double recordCompressed(const RandomData& data, const std::string& folder, const Video& video);

@@ -1,6 +1,6 @@
-// Recording beside a yardstick that takes the same data to the same drive, by turns in the same
-// run: the native format's module alone beside dd and a bare writer, the whole engine beside the
-// module, and beside the codec when it compresses.
+// Compares recording with a reference that writes the same data to the same drive, alternating in the same
+// run: the native format's module with dd and with a simple writer, and the whole engine with the module or,
+// if it compresses, with the codec.
 //     benchmark_recording [folder on the drive]
 
 #include "benchmarks/median.h"
@@ -36,7 +36,7 @@ double writeWithDd(const RandomData& data, const std::string& folder, const Vide
     return stopwatch.elapsedSeconds();
 }
 
-/// Writes into an empty folder; the seconds until all lies on the drive.
+/// Writes to an empty folder, and returns the seconds until everything is on the drive.
 struct Writer {
     const char* name;
     double (*write)(const RandomData& data, const std::string& folder, const Video& video);
@@ -53,10 +53,10 @@ enum Target { Drive, Memory };
 struct Run {
     Writer ours;
     Writer yardstick;
-    /// Without a drive the processor is the limit.
+    /// Without a drive, the processor is the limit.
     Target target;
     Video video;
-    /// Of the yardstick's speed.
+    /// Minimum speed, relative to the reference.
     double minRatio;
 };
 
@@ -80,17 +80,17 @@ constexpr Run runs[] = {
     {compressed, codec, Memory, {1920, 1080, 2000, 4}, 0.7},
 };
 
-/// Single pairs on a drive that others use too are apart by a factor of four.
+/// Number of pairs. On a drive that others also use, single pairs can differ by a factor of four.
 constexpr int pairsOn[] = {11, 5};
 
-/// In GB/s.
+/// Returns the speed in GB/s.
 double speed(const Writer& writer, const RandomData& data, const std::string& parent, const Video& video) {
     double seconds;
     {
         const QTemporaryDir folder(QString::fromStdString(parent) + "/benchmark_XXXXXX");
         seconds = writer.write(data, folder.path().toStdString(), video);
     }
-    // A drive goes on forgetting what was deleted, at the next writer's expense.
+    // A drive is still busy after deleting a file, which would slow down the next writer.
     if (!parent.starts_with(inMemory)) {
         Common::File::syncDrive(parent);
         std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -98,7 +98,7 @@ double speed(const Writer& writer, const RandomData& data, const std::string& pa
     return double(video.size()) / seconds / 1e9;
 }
 
-/// The two sides take turns, so that what else the machine does meets both alike.
+/// The two sides take turns, so that other activity on the computer affects both equally.
 void compare(const Run& run, const RandomData& data, const std::string& drive) {
     const std::string& folder = run.target == Drive ? drive : inMemory;
     std::vector<double> ourSpeeds, theirSpeeds, ratios;

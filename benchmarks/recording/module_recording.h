@@ -9,6 +9,6 @@
 inline constexpr char cacheSizeName[] = "Recording_Cache_Size_(MB)";
 inline constexpr int cacheSize = 100;
 
-/// Records one camera through the native format's module alone; the seconds from its preparation
-/// until all lies on the drive. Raises when a frame is refused.
+/// Records one camera with the native format's module, without the engine. Returns the seconds from its
+/// preparation until everything is on the drive. Throws if a frame is rejected.
 double recordThroughModule(const RandomData& data, const std::string& folder, const Video& video);

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <string>
 
-/// Random bytes in a file in memory, which is gone with this program: `dd` copies the file, and frames lie in
-/// its pages.
+/// Random bytes in a file that exists only in memory, as long as this program runs. `dd` copies the file, and
+/// frames use its memory pages.
 class RandomData {
 public:
     explicit RandomData(std::uint64_t size);
@@ -14,10 +14,10 @@ public:
     RandomData(const RandomData&) = delete;
     RandomData& operator=(const RandomData&) = delete;
 
-    /// For other programs, while this one runs.
+    /// Returns a path for other programs, which is valid while this program runs.
     std::string path() const;
     std::uint64_t size() const { return m_size; }
-    /// The frame of that number, begun again from the first bytes when they are used up.
+    /// Returns the frame with this number. If all bytes have been used, continues with the first ones.
     Common::BufferHandle frame(std::uint64_t number, std::uint64_t frameSize) const;
 
 private:

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What is recorded: so many monochrome frames, from one camera or spread over several.
+/// What is recorded: monochrome frames from one camera, or distributed over several cameras.
 struct Video {
     std::uint32_t width, height;
     std::uint64_t frames;

@@ -1,7 +1,7 @@
-// Reviews recordings of four cameras in the window: how long does a click on the time line of
-// an hour take, and do the pictures keep up with real time, in step?
+// Reviews recordings of four cameras in the window. How long does a click on the time line of an hour take?
+// Do the pictures keep up with real time and stay synchronized?
 //     benchmark_review [folder to record to]
-// Without a screen it makes one with xvfb-run.
+// If there is no screen, the benchmark creates one with xvfb-run.
 
 #include "application/cameras/camera_window.h"
 #include "application/cameras/video_area.h"
@@ -34,7 +34,7 @@ constexpr int cameraCount = 4;
 constexpr int framesPerSecond = 30;
 constexpr int clicks = 100;
 
-/// What the drive has to read.
+/// Removes a file from the system's cache, so that it has to be read from the drive.
 void dropFromMemory(const QString& path) {
     const int file = open(path.toLocal8Bit(), O_RDONLY);
     fsync(file);
@@ -42,7 +42,7 @@ void dropFromMemory(const QString& path) {
     close(file);
 }
 
-/// The only one.
+/// Opens a recording, and deletes all others first.
 void openRecording(const NativeRecording& recording, const QString& folder) {
     RecordingsManager& recordings = *theApplication->recordingsManager();
     RecordingKeySet all;
@@ -55,7 +55,7 @@ void openRecording(const NativeRecording& recording, const QString& folder) {
     recordings.openRecording(QFileInfo(path).baseName());
 }
 
-/// Milliseconds until the pictures of another moment are on the screen.
+/// Returns the milliseconds from each click until the pictures of the new time are on the screen.
 std::vector<double> click(VideoWindow& window, int seconds) {
     FrameLocator& timeLine = *window.bottomPane()->frameLocator();
     std::vector<double> times;
@@ -72,9 +72,9 @@ std::vector<double> click(VideoWindow& window, int seconds) {
 }
 
 struct Playback {
-    /// By the slowest window, of those that are due.
+    /// The part of the pictures due that the slowest window has shown.
     double shown = 0;
-    /// Seconds between the pictures of two windows, half of the time at most.
+    /// Median time between the pictures in different windows, in seconds.
     double apart = 0;
 };
 

@@ -18,7 +18,7 @@ std::vector<Comparison> demosaicComparisons() {
     const auto theirs = [](const cv::Mat& mosaic, int code) {
         return [=, result = cv::Mat()]() mutable { cv::demosaicing(mosaic, result, code); };
     };
-    // OpenCV names the order by the second row's second and third sample.
+    // OpenCV names the order after the second and third samples of the second row.
     constexpr int edgeAware = cv::COLOR_BayerBG2RGB_EA, gradients = cv::COLOR_BayerBG2RGB_VNG,
                   bilinear = cv::COLOR_BayerBG2RGB;
     return {

@@ -33,7 +33,7 @@ std::vector<Comparison> formatComparisons() {
     const auto converting = [](const FrameHandle& frame, VideoFormat target) {
         return [=] { convertToFormat(frame, target); };
     };
-    // Where OpenCV keeps its result's storage we take recycled storage each time.
+    // OpenCV reuses the memory of its result. Our code takes recycled memory each time.
     const auto theirDepth = [](const cv::Mat& matrix, int type, double scale) {
         return [=, result = cv::Mat()]() mutable { matrix.convertTo(result, type, scale); };
     };

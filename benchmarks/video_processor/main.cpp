@@ -1,4 +1,4 @@
-// Our frame operations beside OpenCV's, in the same run and with the same number of threads.
+// Compares our frame operations with OpenCV's, in the same run and with the same number of threads.
 
 #include "benchmarks/video_processor/comparisons.h"
 

@@ -1,6 +1,6 @@
-// What it costs to show 1920 x 1080 at 60 frames a second, beside a widget that draws a ready
-// image, as large as the view and in the screen's own pixels: the least that Qt can do. And what
-// the other display modes cost beside the picture.
+// Measures the cost of showing 1920 x 1080 at 60 frames per second. The reference is a widget that draws a
+// ready image, which has the size of the view and the screen's own pixels. Qt can't do it faster than this.
+// Also compares the cost of the other display modes with that of the picture.
 
 #include "benchmarks/median.h"
 #include "common/common_qt/video_viewer.h"
@@ -36,8 +36,8 @@ private:
 };
 
 struct Cost {
-    double cores;        ///< processor time of all threads, at 60 frames a second
-    double milliseconds; ///< for which a frame keeps the GUI thread
+    double cores;        ///< processor time of all threads, at 60 frames per second
+    double milliseconds; ///< how long a frame keeps the GUI thread busy
 };
 
 Cost costOf(const QWidget& window, const std::function<void()>& showNext, int frames = 100) {
@@ -64,7 +64,7 @@ FrameHandle gradient(VideoFormat format, unsigned depth, unsigned pixelBytes) {
                          Timestamp::now(), 1);
 }
 
-/// The modes take turns, so that what else the machine does meets all alike.
+/// The modes take turns, so that other activity on the computer affects all of them equally.
 void compareModes(const char* name, const FrameHandle& frame) {
     using Mode = CommonQt::VideoViewer::DisplayMode;
     static constexpr struct {
@@ -73,7 +73,7 @@ void compareModes(const char* name, const FrameHandle& frame) {
         double limit;
     } modes[] = {{Mode::Image, "picture", 1},
                  {Mode::Histogram, "histogram", 2},
-                 // Text is drawn on one processor, the picture on all.
+                 // Text is drawn on one processor, the picture on all of them.
                  {Mode::PixelValue, "pixel values, small", 2.5},
                  {Mode::Waterfall, "waterfall", 1.2}};
     constexpr int rounds = 15, framesPerRound = 20;

@@ -5,14 +5,14 @@
 #include <cstdint>
 #include <vector>
 
-/// The yardstick: FFV1 as fast as it goes without loss, on one thread.
+/// The reference: lossless FFV1 with its fastest settings, on one thread.
 class Ffv1 {
 public:
     Ffv1(int width, int height);
 
-    /// A monochrome picture; the packet stays with this object until the next one.
+    /// Compresses a monochrome picture. The packet is valid until the next call.
     const AVPacket& compress(const std::vector<std::uint8_t>& picture);
-    /// The restored picture's first row.
+    /// Returns the first row of the restored picture.
     const std::uint8_t* restore(const AVPacket& packet);
 
 private:

@@ -1,4 +1,4 @@
-// The wavelet codec beside FFV1, on the same pictures by turns, and on several threads beside one.
+// Compares the wavelet codec with FFV1, alternating on the same pictures, and several threads with one.
 
 #include "benchmarks/median.h"
 #include "benchmarks/wavelet/clip_pictures.h"
@@ -32,7 +32,7 @@ double best(const std::vector<double>& values) {
     return *std::min_element(values.begin(), values.end());
 }
 
-/// What one side took for each picture, and what it made of it.
+/// The time that one side needed for each picture, and the size of the result.
 struct Measurement {
     std::vector<double> compressing, restoring, sizes;
 
@@ -82,7 +82,8 @@ void measure(Ffv1& codec, const Picture& picture, Measurement& result) {
     checkLossless(picture, restored, width);
 }
 
-/// Work without any memory, as long as a picture's: what the machine gives to so many threads now.
+/// Measures work that needs no memory and takes about as long as a picture. This shows how much the computer
+/// currently offers to this number of threads.
 double plainWork(unsigned threads) {
     Common::VideoProcessor::workerPool.setThreads(threads);
     return milliseconds([] {
@@ -131,7 +132,7 @@ int main() {
     std::printf("%-34s %8.2f  (at most 0.50)\n", "time to restore beside FFV1",
                 restoring(one) / restoring(ffv1));
     std::printf("%-34s %8.2f  (at most 1.15)\n", "size beside FFV1", one.size() / ffv1.size());
-    // Eight processors are rarely free at once on a machine that others use: the best runs count.
+    // Eight processors are rarely free at the same time on a shared computer, so only the best runs count.
     std::printf("%-34s %8.2f  (at least 4; plain arithmetic %.2f)\n", "speed of 8 threads beside one",
                 best(one.compressing) / best(eight.compressing), best(plainOnOne) / best(plainOnEight));
 }

@@ -9,7 +9,7 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-/// A key frame of H.264 with its parameter sets, in a buffer with room to spare.
+/// Returns an H.264 key frame with its parameter sets, in a larger buffer.
 Bytes keyFrame() {
     const Bytes picture(1200, 1), sequence(37, 2), parameters(9, 3);
     const CompressedFrame frame{.isKeyFrame = true,
@@ -45,13 +45,13 @@ TEST(CompressedFrame, RejectsRecordsThatExceedTheBuffer) {
         EXPECT_FALSE(CompressedFrame::read(std::span(whole).first(size))) << size;
     EXPECT_TRUE(CompressedFrame::read(std::span(whole).first(1279)));
 
-    // Each length in the header, and the codec.
+    // Damage each length in the header, and the codec.
     for (const int position : {0, 8, 12, 16, 20}) {
         Bytes damaged = whole;
         damaged[position + 3] = 0xFF;
         EXPECT_FALSE(CompressedFrame::read(damaged)) << position;
     }
-    // Lengths whose sum is right in 32 bits alone.
+    // The sum of these lengths is only right if it is calculated with 32 bits.
     Bytes wrapped = whole;
     wrapped[15] = wrapped[19] = 0x80;
     EXPECT_FALSE(CompressedFrame::read(wrapped));

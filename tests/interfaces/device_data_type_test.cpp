@@ -84,7 +84,7 @@ TEST(DeviceInfo, StoresTheBitsPerPixelOfPackedVideo) {
     EXPECT_FALSE(dataTypeFromInfo(*info));
 }
 
-/// As drivers and earlier recordings leave it out.
+/// Some drivers and earlier recordings don't store it.
 TEST(DeviceInfo, DerivesMissingBitDepthsFromTheFormat) {
     const std::tuple<VideoFormat, std::uint32_t, std::uint32_t> cases[] = {
         {VideoFormat::YCbCr422Bt601, 8, 8}, {VideoFormat::Uyv422, 16, 16},   {VideoFormat::Rgb48, 48, 48},
@@ -209,7 +209,7 @@ TEST(ConversionEntries, StoreOnlyTheStepsThatFitCompletely) {
     EXPECT_TRUE(whole.readAll().contains("eeeee"));
     whole.remove();
 
-    // A foreign file may hold anything: what stands before the damage counts.
+    // Foreign files may contain anything. The steps before the damage must be kept.
     std::memset(info->entry1Settings + 3000, 'x', sizeof info->entry1Settings - 3000);
     EXPECT_TRUE(readConversionEntries(*info) == firstStep);
     info->entry1Settings[0] = 0;

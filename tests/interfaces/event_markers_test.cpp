@@ -15,9 +15,9 @@ TEST(EventMarkers, KeepTheirOrderWhenClampedToTheRecording) {
     const Markers within{{10, "a"}, {11, "b"}, {12, "c"}, {15, "d"}, {18, "e"}, {19, "f"}, {20, "g"}};
     EXPECT_EQ(Lumetra::clampToRecording(markers, 10, 20), within);
     EXPECT_EQ(Lumetra::clampToRecording(within, 10, 20), within);
-    // With one picture.
+    // A recording with a single picture.
     EXPECT_EQ(Lumetra::clampToRecording(markers, 15, 15).size(), markers.size());
-    // Of a damaged one.
+    // A damaged recording.
     EXPECT_EQ(Lumetra::clampToRecording(markers, 20, 10), markers);
 }
 

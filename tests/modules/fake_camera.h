@@ -12,55 +12,55 @@
 #include <string>
 #include <vector>
 
-/// One camera of the test drivers "fake_camera", which writes into the host's buffers, and
-/// "fake_frame_camera", which hands over frames of its own. The device identifier names it.
-/// Tests write its script while no driver function runs, and read afterwards what happened.
+/// A camera of the test drivers "fake_camera", which writes to the host's buffers, and "fake_frame_camera",
+/// which delivers its own frames. The device identifier is the camera's name. Tests change its script only
+/// while no driver function is running. Afterwards, they can read what happened.
 struct FakeCamera {
-    /// Of one call that asks for a frame.
+    /// The result of a call that requests a frame.
     struct Response {
         int result = 1;
-        /// Stands in every 32-bit word of the image.
+        /// The value of each 32-bit word in the image.
         std::uint32_t value = 0;
         std::uint64_t timestamp = 0;
         std::chrono::milliseconds wait{0};
-        /// The buffer that the driver says it has filled.
+        /// The buffer that the driver claims to have filled.
         int bufferIndex = 0;
     };
 
     // The script
     bool opens = true;
-    /// As if the user had set up a new device in the driver's dialog.
+    /// True to behave as if the user had set up a new device in the driver's dialog.
     bool createsDevice = false;
     bool arms = true;
     int flags = 0;
     std::u16string error;
-    /// What `sdOpen` and `sdShowDialog` tell.
+    /// What `sdOpen` and `sdShowDialog` return.
     StreamingDeviceInfo info{};
     std::array<std::uint8_t, StreamingDeviceInfo::configSize> config{};
     PingPongInfo pingPong{sizeof(PingPongInfo), 2, 0, 0};
     std::deque<Response> responses;
-    /// When `responses` is empty, frames with rising values come at this distance; 0: none
-    /// until the host says stop.
+    /// The time between frames if `responses` is empty. The values of these frames increase. If this is 0,
+    /// there are no frames until the host stops the camera.
     std::chrono::microseconds period{0};
-    /// A call that asks for a frame doesn't return, whatever the host says.
+    /// If this is true, calls that request a frame don't return, even if the host stops the camera.
     bool hangs = false;
-    /// Runs inside each driver function but the ones for frames, with its name.
+    /// Called during each driver function with its name, except during those for frames.
     std::function<void(const std::string& function)> during;
-    /// Writes a frame in place of its value: of a camera that compresses its images itself.
+    /// Writes a frame to the buffer, instead of `value`. For cameras that compress their images themselves.
     std::function<void(std::uint8_t* image)> compress;
-    /// The function that throws at its next call, and at no further one.
+    /// The function that throws the next time it is called, and only then.
     std::string throwing;
 
     // What happened
-    /// The driver functions called, with what matters of their arguments; not those for frames.
+    /// The driver functions called, with their most important arguments. Doesn't include those for frames.
     std::vector<std::string> calls;
     StreamingDeviceInfo openedWith{};
-    /// Empty when none was given.
+    /// Empty if there was no configuration.
     std::vector<std::uint8_t> openedWithConfig;
     DeviceDriver::HostHandle host = 0;
     DeviceDriver::HostCallback callback = nullptr;
 
-    // The driver's own; `mutex` guards the calls and these.
+    // Used by the driver. `mutex` protects these and `calls`.
     std::mutex mutex;
     std::condition_variable changed;
     bool isStopped = false;
@@ -71,12 +71,12 @@ struct FakeCamera {
     void setFormat(const Common::DataTypeHandle& dataType) {
         fillDeviceInfo(dataType, &info, nullptr, {}, nullptr, nullptr, true);
     }
-    /// Until a call for a frame waits in the driver.
+    /// Waits until a call that requests a frame is waiting in the driver.
     void waitUntilFetching() {
         std::unique_lock lock(mutex);
         changed.wait(lock, [this] { return isFetching; });
     }
-    /// Answers what the script has in `throwing`, once.
+    /// Returns true once for the function in `throwing`.
     bool throws(const std::string& function) {
         const std::lock_guard lock(mutex);
         const bool isMeant = throwing == function;

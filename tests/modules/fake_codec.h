@@ -5,22 +5,23 @@
 #include <string>
 #include <vector>
 
-/// What the test codec "fake_codec" does. It stores runs of equal 32-bit words, so that the
-/// images of the fake cameras become small, and refuses images that don't shrink.
+/// The behavior of the test codec "fake_codec". It compresses runs of equal 32-bit words, so that the images
+/// of the fake cameras become small. It rejects images that don't get smaller.
 struct FakeCodec {
     // The script
     bool opens = true;
-    /// Answers 1 without storing anything, as for an empty frame of a compressed camera.
+    /// If this is true, returns 1 without storing anything, as for an empty frame of a camera that compresses
+    /// its frames.
     bool storesNothing = false;
     bool throwsAtClose = false;
-    /// So do its dialog and the call that tells it a format.
+    /// Also applies to its dialog and to setting a format.
     bool throws = false;
 
     // What happened
     std::vector<std::string> calls;
     DeviceDriver::HostHandle host = 0;
     DeviceDriver::HostCallback callback = nullptr;
-    /// The last format that one of its filters was told.
+    /// The last format that was set for one of its filters.
     StreamingDeviceInfo info{};
     /// The first byte of the configuration.
     std::uint8_t config = 0;

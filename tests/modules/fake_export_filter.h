@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
-/// The other end of the module "fake_export_filter": what its filters were called with, and how
-/// they are to answer. They have a setting of each type.
+/// The connection between tests and the module "fake_export_filter": the calls to its filters, and the
+/// results that these return. The filters have a setting of each type.
 struct FakeExportFilter {
     class Results {
     public:
@@ -52,7 +52,7 @@ struct FakeExportFilter {
             const std::lock_guard lock(m_mutex);
             m_function = next;
         }
-        /// A function that is replaced meanwhile lives until it returns.
+        /// If another thread replaces the function during the call, the old one is kept until it returns.
         void operator()(const std::string& call) const {
             std::unique_lock lock(m_mutex);
             const std::shared_ptr<Function> function = m_function;
@@ -66,21 +66,22 @@ struct FakeExportFilter {
         std::shared_ptr<Function> m_function;
     };
 
-    // May change while the filter is used.
-    /// Results of operations by their names, in place of the usual ones; 0 refuses.
+    // These can change while the filter is being used.
+    /// Results of operations by their names, instead of the usual ones. 0 is a failure.
     Results results;
-    /// Called on the thread of each call, with its text: may raise or take its time.
+    /// Called on the thread of each call, with its text. The function may throw or be slow.
     OnCall onCall;
-    /// Empty ones; else there are none.
+    /// If this is true, the filter creates empty files. Otherwise, it creates none.
     std::atomic<bool> makesFiles = false;
 
-    // Guarded by the mutex.
+    // Protected by `mutex`.
     std::mutex mutex;
-    /// "openInstance(a.fake, 1, Monochrome 8-bit 4x2, 0)"; questions about the format are left out.
+    /// For example "openInstance(a.fake, 1, Monochrome 8-bit 4x2, 0)". Doesn't include calls that only return
+    /// a property of the format.
     std::vector<std::string> calls;
-    /// What was written to each instance; reading finds it there again.
+    /// The frames written to each instance. They can also be read from there.
     std::map<int, std::vector<Common::FrameHandle>> frames;
-    /// What the last filter was opened with, and what `saveSettings` gives.
+    /// The settings with which the last filter was opened, and those that `saveSettings` returns.
     QByteArray openedWith, settings;
 
     std::vector<std::string> takeCalls() {
@@ -99,5 +100,5 @@ struct FakeExportFilter {
     }
 };
 
-/// One for the test program and the module.
+/// Shared by the test program and the module.
 __attribute__((visibility("default"))) inline FakeExportFilter fakeExportFilter;

@@ -8,7 +8,8 @@
 
 #include <stdexcept>
 
-/// What a test's own module exports for tests, found beside the test program.
+/// Returns a function that a test module exports for tests. The module is in a folder beside the test
+/// program.
 template <typename Function>
 Function fromTestModule(const QString& path, const char* name) {
     Ostrel::ModuleLibrary library;
@@ -17,7 +18,7 @@ Function fromTestModule(const QString& path, const char* name) {
     return library.resolve<Function>(name);
 }
 
-/// The camera that the driver opens under this device identifier.
+/// Returns the camera that the driver opens under this device identifier.
 inline FakeCamera& fakeCamera(const std::string& identifier, const QString& driver = "fake_camera") {
     return fromTestModule<GetFakeCamera>("DeviceDrivers/" + driver + ".so", "fakeCamera")(identifier);
 }

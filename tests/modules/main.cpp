@@ -10,7 +10,7 @@ using TestApplication = QApplication;
 using TestApplication = QCoreApplication;
 #endif
 
-/// Tests of the program's parts run as the program does, but in a home of their own.
+/// The tests run in the same environment as the program, but with a temporary home folder.
 int main(int argc, char** argv) {
     const QTemporaryDir home;
     qputenv("HOME", home.path().toLocal8Bit());

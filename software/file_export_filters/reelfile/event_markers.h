@@ -27,7 +27,7 @@ public:
 
 private:
     mutable std::mutex m_mutex;
-    // Guarded by the mutex.
+    // Protected by `m_mutex`.
     Map m_markers;
     bool m_hasChanged = false;
     /// Offset of the file's marker area, or 0 if there is none that can be overwritten.

@@ -78,7 +78,7 @@ private:
     std::atomic<int> m_writeSize;
 
     mutable std::mutex m_mutex;
-    // Guarded by the mutex.
+    // Protected by `m_mutex`.
     std::shared_ptr<WholeVLFileWriter> m_writer;
     std::shared_ptr<WholeVLFileReader> m_reader;
     /// The reader for the recording being opened, which can take a while.

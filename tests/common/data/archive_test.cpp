@@ -80,7 +80,7 @@ TEST(Archive, KeepsTheStoredFormatOfConversionSteps) {
     step.settings["Width"] = 50;
     EXPECT_EQ(flat(stored<boost::archive::text_oarchive>(step)),
               "0 1 5 Scale 0 0 1 0 0 0 5 Width 1 0 0 0 50 1 ");
-    // Version 0 had no flag.
+    // Version 0 didn't have the last value.
     EXPECT_EQ(loaded<boost::archive::text_iarchive>("0 0 5 Scale 0 0 1 0 0 0 5 Width 1 0 0 0 50",
                                                     stepWithAllKinds()),
               Conversion::Step("Scale", step.settings, true));

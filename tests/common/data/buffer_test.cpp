@@ -16,7 +16,7 @@
 namespace Common {
 namespace {
 
-/// Supplies its own storage, or none.
+/// Provides its own memory, or none.
 class SuppliedBuffer : public Buffer {
 public:
     using Buffer::Buffer;

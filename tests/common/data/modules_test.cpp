@@ -17,7 +17,7 @@ DataModule* open(const char* name) {
     return reinterpret_cast<DataModule* (*)()>(dlsym(library, "openDataModule"))();
 }
 
-/// The program and two plug-ins.
+/// Returns the program's object and those of two modules.
 std::array<DataModule*, 3> openModules() {
     static DataModule program;
     return {&program, open("data_module_1.so"), open("data_module_2.so")};
@@ -37,7 +37,7 @@ TEST(PluginModules, CanReadDataTypesOfOtherModules) {
 
 #ifndef OSTREL_NO_RECYCLING
 TEST(PluginModules, ReuseBuffersFreedByOtherModules) {
-    // So large that the system would take it back and hand out zeros.
+    // So large that the system would take the memory back, and later return zeros.
     const std::uint64_t size = 48 << 20;
     std::uint8_t mark = 1;
     for (DataModule* module : openModules())

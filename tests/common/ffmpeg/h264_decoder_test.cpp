@@ -12,7 +12,7 @@ namespace {
 using Common::H264Decoder;
 using testing::ElementsAre;
 
-/// What a decoder gives for each unit: the luma of the picture, 0 for none.
+/// Returns the luma of the picture that a decoder returns for each unit, or 0 if it returns none.
 std::vector<int> lumas(H264Decoder& decoder, const std::vector<AccessUnit>& units) {
     std::vector<int> found;
     for (const AccessUnit& unit : units) {

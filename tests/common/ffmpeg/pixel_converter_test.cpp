@@ -7,7 +7,7 @@
 
 namespace {
 
-/// The scaler itself leaves out columns of such pictures, and writes behind them.
+/// With such widths, FFmpeg's scaler itself omits columns and writes beyond the rows.
 TEST(PixelConverter, FillsImagesOfAnyWidthWithoutWritingBeyondThem) {
     const struct {
         AVPixelFormat format;

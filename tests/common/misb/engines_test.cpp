@@ -21,14 +21,14 @@ using testing::Le;
 
 using Bytes = std::vector<std::uint8_t>;
 
-/// An engine in software with its default settings, but for what a test changes.
+/// A software engine. It has its default settings, except for those that a test changes.
 struct Encoder {
     CompEngine engine{SoftwareImplementation, 7, false};
     EncoderSettings settings{};
 
     Encoder() { engine.getDefaultSettings(&settings); }
 
-    /// Empty when the picture wasn't encoded.
+    /// Returns nothing if the picture wasn't encoded.
     AccessUnit unit(const Bytes& luma, const Bytes& cb = {}, const Bytes& cr = {}) {
         bool isDeviceLost = true;
         if (!engine.compress(luma.data(), cb.empty() ? nullptr : cb.data(), cr.empty() ? nullptr : cr.data(),
@@ -46,7 +46,7 @@ Bytes noise(std::size_t size) {
     return bytes;
 }
 
-/// Left and right differ, so that rows of a wrong length show.
+/// Returns a plane whose halves differ, so that rows of a wrong length are noticed.
 Bytes halves(int width, int height, int left, int right) {
     Bytes plane(std::size_t(width) * height);
     for (std::size_t n = 0; n < plane.size(); ++n)
@@ -121,7 +121,7 @@ TEST(CompEngine, MarksGrayPicturesAsFullRange) {
     EXPECT_NEAR(picture->data[0][310], 255, 1);
 }
 
-/// Noise needs far more than any of the rates.
+/// Encodes noise, which needs far more than any of these rates.
 TEST(CompEngine, KeepsTheBitRateOfEachRateControlMethod) {
     const struct {
         const char* name;
@@ -174,7 +174,7 @@ TEST(CompEngine, ReportsWhyInitializationFailedAndCanRetry) {
     part[10] = '!';
     encoder.engine.getLastError(part, 10);
     EXPECT_EQ(std::string(part, 11), "Encoder 7:!");
-    EXPECT_TRUE(encoder.engine.init(encoder.settings, 320, 240)); // nothing is left of the failure
+    EXPECT_TRUE(encoder.engine.init(encoder.settings, 320, 240)); // the failure has no lasting effect
     EXPECT_TRUE(encoder.engine.close());
     EXPECT_EQ(encoder.engine.encodedSize(), 0u);
     EXPECT_EQ(encoder.engine.spsSize(), 0);
@@ -206,7 +206,7 @@ TEST(DecompEngine, ReportsThePictureSizeEvenIfNoPictureIsReady) {
     EXPECT_GT(withoutPicture, 0);
 }
 
-/// Whatever this machine has: hardware that a session names is there, or software answers.
+/// Works on any computer: if there is no hardware, the session must use software.
 TEST(VideoEngines, ReportWhetherTheyUseHardware) {
     LogLines log;
     const auto encoder = qvCreateEncoder(true, 3, true);

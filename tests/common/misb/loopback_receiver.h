@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <vector>
 
-/// The far end of a stream that is sent to 127.0.0.1.
+/// Receives a stream that is sent to 127.0.0.1.
 class LoopbackReceiver {
 public:
     LoopbackReceiver() {
@@ -19,7 +19,7 @@ public:
 
     int port() const { return m_socket.local_endpoint().port(); }
 
-    /// What has come since the last call: nothing is on its way for long here.
+    /// Returns the datagrams since the last call. On this computer, they arrive immediately.
     std::vector<Common::ByteArray> datagrams() {
         std::vector<Common::ByteArray> received;
         for (;;) {
@@ -35,11 +35,11 @@ public:
 
     struct Packet {
         int pid, continuity;
-        bool isFirst; ///< of a PES packet, or of a table
+        bool isFirst; ///< the first one of a PES packet or of a table
         Common::ByteArray content;
     };
 
-    /// The same, cut into transport packets without their headers.
+    /// Returns the datagrams since the last call as transport packets, without their headers.
     std::vector<Packet> packets() {
         std::vector<Packet> all;
         for (const Common::ByteArray& datagram : datagrams())

@@ -25,7 +25,7 @@ struct Picture {
     std::vector<std::uint8_t> bytes{};
     std::uint64_t timestamp = 0;
 
-    /// In the middle.
+    /// The color in the middle.
     int red() const { return bytes[bytes.size() / 2 / 3 * 3]; }
     int blue() const { return bytes[bytes.size() / 2 / 3 * 3 + 2]; }
 };
@@ -35,7 +35,7 @@ protected:
     bool start(bool decodes = true) { return decoder.start("127.0.0.1", port, "127.0.0.1", 0, decodes); }
     std::string error() { return decoder.errorText().c_str(); }
 
-    /// The oldest one that waits.
+    /// Returns the oldest picture available.
     std::optional<Picture> take(int id) {
         Picture picture;
         int size = 0;
@@ -51,7 +51,7 @@ protected:
     }
 
     ProgramData data;
-    const int port = LoopbackReceiver().port(); // free again
+    const int port = LoopbackReceiver().port(); // the port is free again
     MISBDecoder decoder;
 };
 
@@ -98,7 +98,7 @@ TEST_F(MisbDecoder, DecodesPicturesSentByTheEncoder) {
     EXPECT_FALSE(decoder.isHardwareDecoding());
 }
 
-/// Pictures that come in another order than they are shown in, too.
+/// This includes pictures that arrive in another order than they are shown in.
 TEST_F(MisbDecoder, DecodesStreamsSentByOtherPrograms) {
     const QString ffmpeg =
         "ffmpeg -loglevel error -re -f lavfi -i color=c=0xC81E28:s=%1x%2:r=25 -pix_fmt yuv420p "
@@ -134,7 +134,7 @@ TEST_F(MisbDecoder, DecodesStreamsSentByOtherPrograms) {
             EXPECT_EQ(shown->colourCode, 2);
             EXPECT_NEAR(shown->red(), 200, 5);
             EXPECT_NEAR(shown->blue(), 40, 5);
-            if (previous) { // whole pictures later
+            if (previous) { // a whole number of pictures later
                 const double pictures = (double(shown->timestamp) - double(previous)) / 400'000;
                 EXPECT_GT(pictures, 0.9);
                 EXPECT_NEAR(pictures, std::round(pictures), 0.001);
@@ -186,7 +186,7 @@ TEST_F(MisbDecoder, ReceivesMulticastStreamsAlongsideOtherDecoders) {
 }
 
 TEST_F(MisbDecoder, ResumesOnceTheNetworkAdapterIsAvailableAgain) {
-    // The thread has a network of its own, as have those that it starts.
+    // This thread has its own network, and so have the threads that it starts.
     std::async(std::launch::async, [&] {
         const auto run = [](const char* command) { return std::system(command) == 0; };
         const auto plugIn = [&] {
@@ -219,7 +219,7 @@ TEST_F(MisbDecoder, ResumesOnceTheNetworkAdapterIsAvailableAgain) {
     }).get();
 }
 
-/// The latest three, with the one that somebody has looked at.
+/// These are the latest three, including the one that a caller has already looked at.
 TEST_F(MisbDecoder, KeepsTheLatestFramesAndAnyPeekedFrame) {
     MISBDecodeStream stream("127.0.0.1", port, "127.0.0.1", false);
     for (const bool isTaken : {false, true}) {
@@ -273,8 +273,8 @@ TEST_F(MisbDecoder, ReportsWhyItCannotStart) {
     EXPECT_TRUE(decoder.stop());
 }
 
-/// A network that loses, doubles, swaps and changes packets, and that others use too. Repeating
-/// the test goes on with other damage.
+/// The network loses, duplicates, swaps and changes packets, and other programs use it, too. If the test is
+/// repeated, the damage is different.
 TEST_F(MisbDecoder, RecoversFromLostAndDamagedPackets) {
     static std::mt19937 random(1);
     ASSERT_TRUE(start()) << error();

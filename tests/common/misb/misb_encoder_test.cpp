@@ -28,7 +28,7 @@ protected:
                                  intraOnly, bitRate);
     }
 
-    /// The PES packet that has come from a stream, empty for none.
+    /// Returns the PES packet received from a stream, or nothing.
     static ByteArray received(LoopbackReceiver& receiver, int id) {
         ByteArray pes;
         for (const LoopbackReceiver::Packet& packet : receiver.packets())
@@ -77,7 +77,7 @@ TEST_F(MisbEncoder, SendsPicturesThatAStandardDecoderCanDecode) {
     }
 }
 
-/// Whatever their ids: the tables have to find PIDs beside them.
+/// This must work for all stream IDs, so the tables must find other PIDs.
 TEST_F(MisbEncoder, SendsATransportStreamThatPlayersCanOpen) {
     open();
     const std::vector<std::uint8_t> picture(320 * 240, 100);
@@ -122,7 +122,7 @@ TEST_F(MisbEncoder, SendsATransportStreamThatPlayersCanOpen) {
     EXPECT_EQ(std::vector(packet->data, packet->data + packet->size), metadata);
 }
 
-/// Players take the streams of the first tables, and look for no others.
+/// Players use the streams in the first tables and don't look for others.
 TEST_F(MisbEncoder, ListsStreamsInItsTablesBeforeTheirFirstPicture) {
     open();
     for (const int id : {101, 102})
@@ -146,7 +146,7 @@ TEST_F(MisbEncoder, SendsAKeyFrameEveryTwoSeconds) {
     EXPECT_EQ(keyFrames, "K---K---K");
 }
 
-/// A key frame that is too large for the multiplexer would take all pictures up to the next one along.
+/// If the multiplexer rejected a large key frame, all pictures up to the next one would be lost.
 TEST_F(MisbEncoder, LimitsKeyFramesToTheSizeTheMultiplexerAccepts) {
     open();
     encoder.addStream(101, video, true, 1920, 1080);

@@ -27,7 +27,7 @@ protected:
         return multiplexer.sendAccessUnit(id, false, payload.data(), int(size), randomAccess, someTime);
     }
 
-    /// The packets of the tables when they go out next, by their PIDs.
+    /// Returns the packets of the tables when they are sent the next time, by their PIDs.
     std::map<int, std::vector<ByteArray>> tables(int sendingId) {
         std::map<int, std::vector<ByteArray>> packets;
         for (int attempt = 0; attempt < 5000 && packets.empty(); ++attempt) {
@@ -64,7 +64,7 @@ TEST_F(Multiplexer, WritesTransportPacketsInTheExpectedFormat) {
     EXPECT_EQ(send(312, 150), 2 * 188);
     auto datagrams = receiver.datagrams();
     ASSERT_EQ(datagrams.size(), 4);
-    // The tables come first: without them nobody finds the stream.
+    // The tables come first, because receivers can't find the stream without them.
     EXPECT_EQ(pidOf(datagrams[0].data()), associationPid);
     EXPECT_EQ(pidOf(datagrams[1].data()), 300);
     datagrams.erase(datagrams.begin(), datagrams.begin() + 2);
@@ -78,7 +78,7 @@ TEST_F(Multiplexer, WritesTransportPacketsInTheExpectedFormat) {
     EXPECT_EQ(hex(datagrams[1].data() + 171, 3), "FF 86 87 ");
 }
 
-/// Payloads come out whole at the other end, whatever their size, in packets that count on.
+/// Payloads of all sizes arrive completely, in packets whose counters continue.
 TEST_F(Multiplexer, SplitsPayloadsOfAnySizeIntoPackets) {
     multiplexer.addProgramStream(101, video, 640, 480);
     multiplexer.addProgramStream(99, metadata, 0, 0);

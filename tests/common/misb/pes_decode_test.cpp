@@ -11,12 +11,12 @@ using Common::ByteArray;
 
 namespace {
 
-/// Without decoding.
+/// Receives payloads without decoding them.
 class PesDecoder : public testing::Test {
 protected:
     PesDecoder() { sender.open("127.0.0.1", "127.0.0.1", network.port()); }
 
-    /// A payload's transport packets.
+    /// Returns the transport packets of a payload.
     std::vector<ByteArray> packets(std::size_t size) {
         const std::vector<std::uint8_t> payload(size, 7);
         stream.send(true, payload.data(), int(size), false, 0, sender);
@@ -27,7 +27,7 @@ protected:
         return all;
     }
 
-    /// The sizes that arrive, up to the last one.
+    /// Returns the sizes of the payloads received, up to the last one.
     std::vector<std::size_t> sizes(std::size_t last) {
         std::vector<std::size_t> taken;
         EXPECT_TRUE(waitFor([&] {
@@ -70,19 +70,19 @@ TEST_F(PesDecoder, ForwardsOnlyCompletePayloads) {
     EXPECT_THAT(sizes(1), testing::ElementsAre(100, 150, 10'000, 100'000, 149'000, 100'004, 1));
 }
 
-/// Though their headers don't tell how large they are, and the next one may take its time.
+/// The header of a large payload doesn't contain its size, and the next payload may come much later.
 TEST_F(PesDecoder, ForwardsLargePayloadsWithoutWaitingForTheNext) {
     for (std::size_t size = 65'600; size < 65'600 + 184; ++size) {
         SCOPED_TRACE(size);
         const std::vector<ByteArray> all = packets(size);
         for (const ByteArray& packet : all)
             decoder.push(packet.data());
-        if (size != 65'630) // its last packet is just full: there is nothing to know it by
+        if (size != 65'630) // its last packet is exactly full, so nothing shows that it is the last
             sizes(size);
     }
 }
 
-/// They may come at any time and aren't counted.
+/// Such packets can come at any time and aren't counted.
 TEST_F(PesDecoder, IgnoresPacketsWithoutPayload) {
     for (const ByteArray& packet : packets(1000)) {
         decoder.push(packet.data());

@@ -4,7 +4,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
-/// A program data folder of its own, while it lives, with a "misb.ini".
+/// A separate program data folder with a "misb.ini". It exists as long as this object.
 class ProgramData {
 public:
     ProgramData() { qputenv("XDG_DATA_HOME", m_folder.path().toLocal8Bit()); }

@@ -57,7 +57,7 @@ TEST_F(MisbSettings, ReadsValuesOfEachSupportedType) {
     EXPECT_EQ(settings.value("Key", Bastra::String("none")), "none");
 }
 
-/// Nobody loses what stands in the file for being asked about a group that it lacks.
+/// Requesting a group that the file doesn't have must not destroy anything in the file.
 TEST_F(MisbSettings, RewritesTheFileOnlyIfItWasReadCompletely) {
     const struct {
         const char *before, *after;

@@ -52,7 +52,7 @@ protected:
 
 class LogFileTest : public testing::Test {
 protected:
-    /// The record's line is 35 bytes longer than its message.
+    /// The line of the record is 35 bytes longer than its message.
     static void write(LogFile& file, const std::string& message) {
         file.write({Log::Warning, "c:\\src\\a&b.cpp", 7, Timestamp(Timestamp::unixEpoch), message});
     }
@@ -107,7 +107,7 @@ TEST_F(LogTest, RaiseLogsTheErrorWithItsSourceLocationAndThrowsIt) {
     std::vector<std::string> received;
     log->setListener([&](const Log::Item& item) {
         received.push_back(item.message.c_str());
-        log->setListener({}); // from within: it hears no more
+        log->setListener({}); // called from within the listener, which then receives nothing more
     });
     Log::setInstance(log);
     int line = 0;
@@ -198,7 +198,7 @@ TEST_F(LogFileTest, WritesLinesInTheFormatOfTheLogPane) {
 
 TEST_F(LogFileTest, BacksUpAndEmptiesTheFileAboveTheSizeLimit) {
     LogFile file(path, 100, false, false);
-    write(file, std::string(100 - 35, 'a')); // exactly at the cap
+    write(file, std::string(100 - 35, 'a')); // exactly the limit
     EXPECT_EQ(fs::file_size(path), 100u);
     write(file, "second");
     EXPECT_EQ(fs::file_size(path), 0u);

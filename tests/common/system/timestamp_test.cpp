@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::int64_t hour = 3'600 * Timestamp::ticksPerSecond;
 
-/// 2024-03-15 13:05:09 UTC and so many ticks.
+/// Returns 2024-03-15 13:05:09 UTC plus this number of ticks.
 Timestamp afternoon(std::int64_t ticks) {
     return Timestamp(133'549'815'090'000'000 + ticks);
 }
@@ -92,7 +92,7 @@ TEST_F(LocalTime, ConvertsToUtcAndBack) {
         EXPECT_STREQ(time.toLocalString(0).c_str(), text);
         EXPECT_EQ(Timestamp::fromLocalDateTime(time.toLocalDateTime()), time);
     }
-    // West of UTC, the first tick falls before the calendar.
+    // West of UTC, the first tick is before the beginning of the calendar.
     EXPECT_TRUE(Timestamp(0).toLocalString(0).empty());
 }
 
@@ -108,7 +108,7 @@ TEST_F(LocalTime, AppliesDaylightSavingTimeOnlyToSummerDates) {
     } cases[] = {
         {"CET-1CEST,M3.5.0,M10.5.0/3", utc(7, 15, 9, 59), "2026-07-15 11:59:00"},
         {"CET-1CEST,M3.5.0,M10.5.0/3", utc(1, 15, 10, 59), "2026-01-15 11:59:00"},
-        // Beside the changes of the clocks.
+        // Just before and after clock changes.
         {"CET-1CEST,M3.5.0,M10.5.0/3", utc(3, 29, 0, 59), "2026-03-29 01:59:00"},
         {"CET-1CEST,M3.5.0,M10.5.0/3", utc(3, 29, 1, 0), "2026-03-29 03:00:00"},
         {"CET-1CEST,M3.5.0,M10.5.0/3", utc(10, 24, 23, 59), "2026-10-25 01:59:00"},

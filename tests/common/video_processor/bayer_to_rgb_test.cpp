@@ -9,7 +9,7 @@
 namespace Common::VideoProcessor {
 namespace {
 
-/// The rules written down once more, sample by sample.
+/// A second, simple implementation of the rules, for a single sample at a time.
 class Reference {
 public:
     Reference(const Pixels& samples, int depth, int width, int stride, int height, int format)
@@ -20,7 +20,7 @@ public:
           m_height(height),
           m_layout(std::array{"GRBG", "GBRG", "RGGB", "BGGR"}[format - 1]) {}
 
-    /// The image in one band, as channel values of the given depth before they are stored.
+    /// Returns the channels of the image, processed as a single band, with the given depth.
     std::vector<int> demosaic(bool highQuality, int channelDepth) {
         m_result.assign(3 * m_width * m_height, -1);
         if (!highQuality) {
@@ -53,7 +53,8 @@ private:
     void cells(int left, int top, int width, int height) {
         for (int y = top; y < top + height; ++y)
             for (int x = left; x < left + width; ++x) {
-                // An odd last column or row shares the cells before it, the row above included.
+                // If the number of columns or rows is odd, the last one uses the samples of the cells before
+                // it. This includes the row above.
                 const int cellX = width % 2 && x == left + width - 1 ? x - 1 : x - (x - left) % 2;
                 const int cellY = height % 2 && y >= top + height - 2 ? top + height - 2 : y - (y - top) % 2;
                 for (int i = 0; i < 4; ++i) {
@@ -91,7 +92,7 @@ private:
     std::vector<int> m_result;
 };
 
-/// The channels of a frame's pixels; the fourth one, always 255, is checked and left out.
+/// Returns the channels of a frame's pixels. The fourth channel must be 255, and is omitted.
 std::vector<int> channelsOf(const FrameHandle& frame, int bits) {
     const Pixels bytes = pixelsOf(frame);
     std::vector<int> channels;
@@ -112,7 +113,7 @@ FrameHandle convert(int bits, FrameHandle frame, bool highQuality, bool keepBitD
     return convertBayerToRgb(bits, frame, highQuality, keepBitDepth, format, defaultAllocator);
 }
 
-/// Noise in every bit of the samples, above their depth too.
+/// Uses noise in all bits of the samples, including those above their depth.
 void compareWithReference(int format, int depth, int width, int height) {
     const int stride = width * (depth == 8 ? 1 : 2) + (width % 3) * 2;
     const Pixels samples = noise(stride * height);
@@ -177,7 +178,7 @@ TEST(BayerToRgb, ProducesTheExpectedColorsForKnownPixels) {
 }
 
 TEST(BayerToRgb, ProducesNoSeamsBetweenBands) {
-    // Interior pixels don't depend on the bands; the source stays as it was.
+    // The pixels in the interior don't depend on the bands. The source doesn't change.
     const int width = 70, height = 101;
     const Pixels samples = noise(width * height);
     const FrameHandle frame = testFrame(VideoFormat::BayerBggr, 8, width, width, height, samples);

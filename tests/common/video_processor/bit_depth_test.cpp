@@ -8,7 +8,7 @@ using namespace Common::VideoProcessor;
 
 namespace {
 
-/// The values 0 to 65535 with a byte of padding behind every 256th.
+/// Returns the values from 0 to 65535, with a byte of padding after every 256th.
 Pixels everyWord() {
     Pixels pixels;
     for (unsigned value = 0; value < 65536; ++value) {

@@ -17,7 +17,7 @@ using namespace Common::ColorBalance;
 
 namespace {
 
-/// Two rows of two equal pixels, with a byte of padding that must not count.
+/// Returns a frame with two rows of two equal pixels. Each row has a byte of padding, which must be ignored.
 FrameHandle colorFrame(VideoFormat format, const std::vector<std::uint8_t>& pixel) {
     const unsigned stride = 2 * pixel.size() + 1;
     const BufferHandle buffer = Buffer::create(2 * stride);
@@ -31,7 +31,7 @@ FrameHandle colorFrame(VideoFormat format, const std::vector<std::uint8_t>& pixe
                          0);
 }
 
-/// Steps named by a letter each; '*' is a balancing step.
+/// Returns a sequence in which each letter is the name of a step. '*' is a balancing step.
 Conversion::Sequence sequence(const std::string& steps) {
     Conversion::Sequence result;
     for (const char step : steps)
@@ -65,7 +65,7 @@ TEST(ColorBalance, RejectsFramesItCannotMeasure) {
     const auto measure = [](FrameHandle frame) { return raisedText([&] { GainSettings gains(frame); }); };
     EXPECT_EQ(measure(colorFrame(VideoFormat::Monochrome, {1})), "Unsupported data type.");
     EXPECT_EQ(measure(colorFrame(VideoFormat::BayerGrbg, {1})), "Unsupported data type.");
-    // Rows that claim more pixels than they hold.
+    // The rows should have more pixels than they can contain.
     EXPECT_NE(measure(colorFrame(VideoFormat::Rgb32, {1, 2, 3})), "");
     EXPECT_NE(measure({}), "");
 }

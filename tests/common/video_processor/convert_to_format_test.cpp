@@ -97,7 +97,7 @@ TEST(ConvertToFormat, ConvertsRedToTheExpectedYuv420Values) {
     EXPECT_EQ(pixelsOf(frame), red);
 }
 
-// Padding on every row, odd sizes, and each way back: all pixels are there and in their place.
+// Uses padding, odd sizes and both directions. All pixels must be in the right position.
 TEST(ConvertToFormat, PreservesColorsWhenConvertingToYuv420AndBack) {
     onEveryTarget([] {
         for (const unsigned width : testWidths)
@@ -107,7 +107,8 @@ TEST(ConvertToFormat, PreservesColorsWhenConvertingToYuv420AndBack) {
                                  << width << " x " << height << ", format " << int(format));
                     const unsigned stride = 3 * width + 2, red = format == VideoFormat::Rgb24 ? 0 : 2;
                     Pixels pixels = noise(stride * height);
-                    // One colour for each 2 x 2 block; what is left at odd ends has its neighbour's.
+                    // Each 2 x 2 block has one color. If the size is odd, the last column and row have the
+                    // color of their neighbors.
                     const auto cell = [&](unsigned i, unsigned size) {
                         return std::min(i / 2, std::max(size / 2, 1u) - 1) * 2;
                     };
@@ -134,7 +135,7 @@ TEST(ConvertToFormat, PreservesColorsWhenConvertingToYuv420AndBack) {
 }
 
 TEST(ConvertToFormat, ConvertsPlanarYuv420ToColorAndYuv422) {
-    // Two blocks side by side and an odd column and row.
+    // Two blocks side by side, and an odd column and row.
     const Pixels planes = {100, 101, 102, 103, 104, 110, 111, 112, 113, 114,
                            120, 121, 122, 123, 124, 90,  160, 150, 70};
     Pixels pixels = planes;
@@ -193,7 +194,7 @@ TEST(ConvertToFormat, KeepsTheBayerMosaicWhenConvertingToMonochrome) {
 }
 
 TEST(ConvertToFormat, ConvertsBayerFramesToRgbAndBgr) {
-    // Red alone: every pixel is red, at the place that the target says.
+    // Only red is set, so every pixel must be red, in the position that the target format requires.
     const FrameHandle frame = testFrame(VideoFormat::BayerRggb, 8, 4, 4, 4,
                                         {200, 0, 200, 0, 0, 0, 0, 0, 200, 0, 200, 0, 0, 0, 0, 0});
     EXPECT_EQ(row(convertToFormat(frame, VideoFormat::Rgb24), 0)[0], 200);

@@ -12,11 +12,11 @@ TEST(CountValues, CountsEverySampleOnce) {
                  {VideoFormat::Monochrome, 1, 16}, {VideoFormat::Rgb24, 3, 8},
                  {VideoFormat::Rgb32, 4, 8},       {VideoFormat::Rgb48, 3, 16}};
     for (const auto& [format, samples, depth] : cases)
-        for (const unsigned width : {1u, 67u, 2000u}) { // the last in several bands
+        for (const unsigned width : {1u, 67u, 2000u}) { // the last one is processed in several bands
             SCOPED_TRACE(testing::Message() << samples << " samples of " << depth << " bits, " << width);
             const unsigned height = width == 2000 ? 1000 : 3, sampleBytes = depth > 8 ? 2 : 1;
             const unsigned rowBytes = width * samples * sampleBytes, stride = rowBytes + 5;
-            // Bits above the depth too, which must not reach past the table.
+            // The noise includes bits above the depth. These must not lead to positions outside the table.
             Pixels pixels = noise(std::size_t(stride) * height);
             std::vector<std::uint32_t> expected(std::size_t(std::min(samples, 3u)) << depth);
             for (unsigned y = 0; y < height; ++y)

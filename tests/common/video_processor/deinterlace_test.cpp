@@ -9,7 +9,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Of two columns and a byte of padding; row n holds the value n.
+/// Returns a frame with two columns and a byte of padding. All pixels in row n have the value n.
 FrameHandle fields(unsigned height) {
     Pixels pixels;
     for (unsigned y = 0; y < height; ++y)

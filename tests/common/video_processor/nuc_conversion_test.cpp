@@ -18,7 +18,7 @@ using Positions = std::list<Nuc::SensorDefectInfo::Position>;
 
 namespace {
 
-/// A frame of these samples, its rows `padding` bytes longer than they need.
+/// Returns a frame with these samples. Each row has `padding` additional bytes.
 FrameHandle frame(unsigned bitDepth, unsigned width, const std::vector<unsigned>& samples,
                   VideoFormat format = VideoFormat::Monochrome, unsigned padding = 0) {
     const unsigned height = samples.size() / width, sampleBytes = (bitDepth + 7) / 8;
@@ -100,7 +100,7 @@ TEST_F(NucCalibrationTest, StoresOffsetsOnA10BitScale) {
     for (const auto& [bitDepth, word, level] : cases) {
         SCOPED_TRACE(bitDepth);
         const FrameHandle dark = frame(bitDepth, 1, {10, 12}, VideoFormat::Monochrome, 3);
-        // The light frames aren't looked at, and no gain file is made.
+        // This ignores the light frames and doesn't write a gain file.
         Nuc::calibrate(set(dark), {}, false, true, gainPath, offsetPath);
         EXPECT_FALSE(std::filesystem::exists(gainPath));
         EXPECT_THAT(offsets().words, ElementsAre(word, -word));
@@ -112,7 +112,7 @@ TEST_F(NucCalibrationTest, StoresOffsetsOnA10BitScale) {
 }
 
 TEST_F(NucCalibrationTest, CalculatesGainsRelativeToTheBrightestNonOutlier) {
-    // The mean is 82.5: 130 stands out. A tenth of the light would need a gain above 8.
+    // The mean is 82.5, so 130 is an outlier. The pixel with a tenth of the light would need a gain above 8.
     calibrate(frame(8, 12, std::vector<unsigned>(12, 0)),
               frame(8, 12, {100, 100, 100, 100, 100, 100, 100, 100, 130, 10, 0, 50}));
     EXPECT_THAT(gains().words,
@@ -130,7 +130,7 @@ TEST_F(NucCalibrationTest, CalculatesGainsForEachBayerColorSeparately) {
                  {VideoFormat::BayerBggr, "BGGR"}};
     for (const auto& [format, cell] : cases) {
         SCOPED_TRACE(cell);
-        // Three cells side by side; the last one gets half the light.
+        // Three cells side by side. The last one gets half as much light.
         std::vector<unsigned> light, expected;
         for (unsigned i = 0; i < 12; ++i) {
             const char color = cell[i / 6 * 2 + i % 2];
@@ -145,7 +145,7 @@ TEST_F(NucCalibrationTest, CalculatesGainsForEachBayerColorSeparately) {
 }
 
 TEST_F(NucCalibrationTest, ClampsExtremeOffsetsTo16Bits) {
-    // The hot pixel is less bright in the light than its offset takes away.
+    // With light, the hot pixel is less bright than the offset that is subtracted from it.
     calibrate(frame(8, 8, {0, 0, 0, 0, 0, 0, 0, 255}), frame(8, 8, {100, 100, 100, 100, 100, 100, 100, 0}));
     EXPECT_THAT(offsets().words, ElementsAre(16320, 16320, 16320, 16320, 16320, 16320, 16320, -32768));
     EXPECT_THAT(gains().words, testing::Each(8191));

@@ -29,7 +29,7 @@ double sampleOf(const Pixels& pixels, std::size_t offset, unsigned bytes) {
     return value;
 }
 
-/// The mean of the four nearest samples, by their distance from the pixel's centre.
+/// Returns the mean of the four nearest samples, weighted by their distance from the center of the pixel.
 double mixed(const Pixels& pixels, const Layout& layout, unsigned stride, const unsigned (&from)[2],
              const unsigned (&to)[2], const unsigned (&at)[2], unsigned channel) {
     double position[2];
@@ -86,7 +86,7 @@ TEST(Resize, InterpolatesBetweenTheNearestPixels) {
 }
 
 TEST(Resize, KeepsBayerCellsIntact) {
-    // Each sample tells its column, and its row x 16.
+    // The value of each sample is its column plus 16 times its row.
     const auto mosaic = [](unsigned width, unsigned height) {
         Pixels pixels;
         for (unsigned y = 0; y < height; ++y)
@@ -113,7 +113,7 @@ TEST(Resize, KeepsBayerCellsIntact) {
     }
 }
 
-/// The luma is a slope to the right; the picture's left half is red and the right one blue.
+/// The luma increases from left to right. The left half of the picture is red, the right half is blue.
 TEST(Resize, ScalesLumaAndChromaOfYuv422Separately) {
     for (const auto& [format, luma] :
          {std::pair(VideoFormat::YCbCr422Bt601, 0u), {VideoFormat::Uyv422, 1u}}) {

@@ -14,8 +14,8 @@
 
 using Pixels = std::vector<std::uint8_t>;
 
-/// The pixels end where the buffer's storage ends, so that the address sanitizer sees the
-/// first byte read or written behind them.
+/// Returns a frame whose pixels end where the buffer's memory ends. So the address sanitizer notices even a
+/// single byte that is read or written beyond them.
 inline Common::FrameHandle testFrame(Common::VideoFormat format, unsigned depth, unsigned width,
                                      unsigned stride, unsigned height, const Pixels& pixels) {
     const std::uint64_t storage = (pixels.size() + 63) / 64 * 64;
@@ -46,10 +46,10 @@ inline Pixels pixelsOf(const Common::FrameHandle& frame) {
     return {data, data + frame->getBuffer()->getSize()};
 }
 
-/// Widths around the lengths of vectors.
+/// Widths close to the lengths of vectors.
 inline constexpr unsigned testWidths[] = {1, 2, 3, 7, 16, 31, 33, 64, 67, 129, 200};
 
-/// Runs the test once for each kind of SIMD that this processor has.
+/// Runs the test once for each set of vector instructions that this processor has.
 template <typename Test>
 void onEveryTarget(Test test) {
     hwy::SetSupportedTargetsForTest(0);

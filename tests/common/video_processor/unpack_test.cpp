@@ -15,7 +15,7 @@ FrameHandle packedFrame(unsigned packType, VideoFormat format, unsigned depth, u
     return frame;
 }
 
-/// One sample of a row that begins at `start`; bytes behind the end count as 0.
+/// Returns a sample of the row that begins at `start`. Bytes beyond the end count as 0.
 unsigned plainSample(const Pixels& pixels, std::size_t start, unsigned packType, unsigned depth,
                      unsigned index) {
     const auto byte = [&](std::size_t i) { return start + i < pixels.size() ? pixels[start + i] : 0u; };
@@ -69,8 +69,8 @@ TEST(Unpack, UnpacksEveryPackType) {
         });
 }
 
-// Cameras round the stride of packed rows down: the last sample of an odd row ends in the
-// next row's first byte, and that of the last row behind the buffer.
+// Cameras round the stride of packed rows down. So in odd rows, the last sample ends in the first byte of the
+// next row, and that of the last row ends after the buffer.
 TEST(Unpack, UnpacksRowsOfAnyWidth) {
     const struct {
         unsigned packType, depth, bits;

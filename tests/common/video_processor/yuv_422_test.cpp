@@ -28,7 +28,7 @@ int expanded(int value) {
     return value < 16 ? 0 : value > 234 ? 255 : int((value - 16) * 255 / 219.0 + 0.5);
 }
 
-/// The matrix may be one off before its result is stretched, which that of BT.601 needs no more.
+/// The result of the matrix may be off by one. Except for BT.601, it is then stretched.
 void expectColor(const Yuv& yuv, double value, std::uint8_t actual) {
     const int rounded = std::clamp(int(std::lround(value)), 0, 255);
     const int minValue = std::max(rounded - 1, 0), maxValue = std::min(rounded + 1, 255);
@@ -38,7 +38,7 @@ void expectColor(const Yuv& yuv, double value, std::uint8_t actual) {
 
 void expectColors(const Yuv& yuv, const Pixels& row, unsigned width, const std::uint8_t* rgb) {
     for (unsigned x = 0; x < width; ++x) {
-        // An odd last pixel takes its neighbour's chroma.
+        // If the width is odd, the last pixel uses its neighbor's chroma.
         const unsigned pair = 4 * (x / 2 - (x % 2 == 0 && x + 1 == width && x > 0 ? 1 : 0));
         const double luma = row[2 * x + yuv.chromaFirst];
         const double cb = width == 1 ? 0 : row[pair + !yuv.chromaFirst] - 128;
@@ -106,7 +106,7 @@ TEST(Yuv422, KeepsThePrecisionOfDeepSamplesInRgb48) {
         {VideoFormat::YCbCr422Bt601, 12, 16, {1256, 2048, 0, 2048}, {18624, 18624, 18624, 0, 0, 0}},
         // x 16, from 4096..60160 to 0..65535.
         {VideoFormat::YCbCr422Bt709, 12, 16, {1256, 2048, 0, 2048}, {18703, 18703, 18703, 0, 0, 0}},
-        // A last pixel without a partner takes its neighbour's chroma, the only one none.
+        // If the width is odd, the last pixel uses its neighbor's chroma. A single pixel has none.
         {VideoFormat::Yuv422,
          12,
          12,

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// Exports what a compression filter must, and nothing more.
+/// Exports only the functions that a compression filter must have.
 
 extern "C" {
 

@@ -14,7 +14,7 @@ struct Run {
     std::uint32_t word;
 };
 
-/// What comfOpen gives.
+/// The object that `comfOpen` returns.
 struct Filter {
     std::size_t frameSize = 0;
 };
@@ -100,7 +100,7 @@ Q_DECL_EXPORT int comfDecompress(void* filter, const void* source, void* destina
         for (; run.count > 0; --run.count, out += 4)
             std::memcpy(out, &run.word, 4);
     }
-    return 0; // which means nothing
+    return 0; // ignored by the host
 }
 
 } // extern "C"

@@ -8,7 +8,7 @@ using namespace Common::ConversionFilter;
 
 namespace {
 
-/// Works on bare buffers: turns each row around, or does what "Mode" asks for.
+/// Uses the functions for plain buffers. Reverses each row, or does what the setting "Mode" says.
 class LegacyFilter : public Interface {
 public:
     explicit LegacyFilter(SettingValues& values) { values.getString("Mode", m_mode); }

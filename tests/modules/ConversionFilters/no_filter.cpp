@@ -1,2 +1,2 @@
-/// A whole library that offers no filter.
+/// A library without a filter.
 extern "C" __attribute__((visibility("default"))) void somethingElse() {}

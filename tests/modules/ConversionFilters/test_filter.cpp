@@ -12,7 +12,7 @@ namespace {
 
 int openFilters = 0;
 
-/// Every byte becomes byte x Factor + Amount, or the filter does what "Mode" asks for.
+/// Changes every byte to byte x Factor + Amount, or does what the setting "Mode" says.
 class TestFilter : public Interface {
 public:
     TestFilter(SettingValues& values, void* context) : m_context(context) {
@@ -43,7 +43,7 @@ public:
         if (is("Need light") && std::all_of(pixels.getData(), pixels.getData() + pixels.getSize(),
                                             [](int byte) { return !byte; }))
             raise("It is dark.");
-        // What a filter sets here is the host's business.
+        // The host must ignore what a filter sets here.
         out = in->clone([](std::uint64_t size) { return Buffer::create(size); });
         out->setFrameNumber(99);
         out->getConversionSteps().clear();
@@ -62,7 +62,7 @@ public:
     }
 
 private:
-    /// True to refuse.
+    /// Returns true to reject the frame.
     bool misbehave() const {
         if (is("Raise"))
             raise("This is on purpose.");
@@ -75,7 +75,7 @@ private:
     int m_factor = 1;
     int m_amount = 1;
     void* const m_context;
-    // Unguarded: the host sends one call at a time.
+    // Not protected by a mutex, because the host must only make one call at a time.
     std::uint32_t m_calls = 0;
 };
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// Exports what a driver must, and nothing more. It opens for every identifier but "absent".
+/// Exports only the functions that a driver must have. It can open every identifier except "absent".
 
 extern "C" {
 

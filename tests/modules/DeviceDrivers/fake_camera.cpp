@@ -29,7 +29,7 @@ void call(FakeCamera& camera, const std::string& function, const std::string& ar
     throwIfMeant(camera, function);
 }
 
-/// Waits as scripted; a stop ends the wait and is then forgotten.
+/// Waits as described in the script. A stop ends the wait, and has no further effect.
 FakeCamera::Response nextResponse(FakeCamera& camera) {
     std::unique_lock lock(camera.mutex);
     camera.isFetching = true;
@@ -47,7 +47,7 @@ FakeCamera::Response nextResponse(FakeCamera& camera) {
     } else {
         wait = std::chrono::hours(1);
     }
-    // What is there already is handed over at once, so that no stop takes it away.
+    // Frames that are already available are delivered immediately, so that a stop can't discard them.
     if (wait.count() != 0 && camera.changed.wait_for(lock, wait, [&] { return camera.isStopped; }))
         response = {stopped};
     camera.isStopped = false;

@@ -1,6 +1,6 @@
 #include "common/system/raise.h"
 
-/// A module that tells what it sees of the log and lets an exception out.
+/// A module that reports whether it has a log, and throws an exception to its caller.
 
 extern "C" __attribute__((visibility("default"))) bool hasLogInstance() {
     return Common::Log::instance() != nullptr;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-/// Its type begins like that of a driver.
+/// A module whose type only begins like that of a driver.
 
 extern "C" {
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// A driver by its type, without a function to open it.
+/// A module with the type of a driver, but without a function to open it.
 
 extern "C" {
 

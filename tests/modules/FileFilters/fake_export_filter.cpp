@@ -22,7 +22,7 @@ std::string toText(Number number) {
     return std::to_string(number);
 }
 
-/// How the filter is to answer a question about the format.
+/// Returns a property of the format: the value set by the test, or the usual one.
 int fact(const std::string& name, int usual) {
     return fakeExportFilter.results.value(name, usual);
 }

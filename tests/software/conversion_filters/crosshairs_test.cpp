@@ -47,7 +47,7 @@ TEST(Crosshairs, DrawsTheCrossInEachFormat) {
         const FrameHandle result =
             convertedBy("crosshairs", {{"Size", size}, {"Thickness", thickness}, {"Color", color}},
                         testFrame(format, depth, width, stride, height, pixels));
-        // A fourth byte stays.
+        // The fourth byte of a pixel isn't changed.
         for (unsigned y = 0; y < height; ++y)
             for (unsigned x = 0; x < width; ++x)
                 if (horizontal.has(x, y) || vertical.has(x, y))

@@ -17,8 +17,8 @@ namespace {
 
 using Settings = std::vector<Setting::Values::value_type>;
 
-/// The filter's defaults and whole numbers that cut into small pictures, each with every other
-/// choice and every switch once the other way round.
+/// Returns the filter's default settings, and settings whose integers affect even small pictures. Both are
+/// repeated with each choice of each selection, and with each switch inverted.
 std::vector<Settings> variations(const char* filter) {
     std::vector<Settings> result;
     const Setting::MetaDataMap descriptions = filterStep(filter).settingsInfo();
@@ -64,12 +64,12 @@ std::vector<Kind> allKinds() {
     return kinds;
 }
 
-/// What memory holds before anybody writes to it; 0 is whatever was there.
+/// Sets the value of all bytes in newly allocated memory. 0xFF isn't possible: it leaves the memory as it is.
 void fillNewStorageWith(std::uint8_t byte) {
     mallopt(M_PERTURB, byte ^ 0xFF);
 }
 
-/// Nothing when the filter refuses the frame.
+/// Returns nothing if the filter rejects the frame.
 std::optional<Pixels> converted(Bastra::DataConversionWrapper& filter, const FrameHandle& input) {
     FrameHandle frame = input;
     if (!raisedText([&] { filter.process(frame); }).empty())
@@ -86,8 +86,8 @@ protected:
     const char* name() const { return GetParam().c_str(); }
 };
 
-/// A frame or a refusal; the input stays as it is, and no byte of the result comes from what its
-/// storage held before.
+/// Each frame is converted or rejected. The input stays unchanged, and no byte of the result depends on what
+/// its memory contained before.
 TEST_P(EveryFilter, ConvertsOrRejectsEveryFrame) {
     const std::vector<Settings> settings = variations(name());
     const std::vector<Kind> kinds = allKinds();
@@ -112,7 +112,7 @@ TEST_P(EveryFilter, ConvertsOrRejectsEveryFrame) {
     }
 }
 
-/// Programs may offer filters nothing.
+/// Programs may load filters without providing any services to them.
 TEST_P(EveryFilter, WorksWithoutAHost) {
     Bastra::DataConversionWrapper filter({name()}, CONVERSION_FILTERS, nullptr, nullptr);
     for (const VideoFormat format : {VideoFormat::Rgb24, VideoFormat::BayerRggb})

@@ -23,7 +23,7 @@ namespace {
 using Step = Bastra::DataConversionWrapper;
 using Text = Bastra::String;
 
-/// The filters that need a file. Each makes 200 of a sample of 100.
+/// The filters that need a file. With these files, they change a sample of 100 to 200.
 struct Case {
     const char *filter, *setting;
     void (*write)(const std::string& path);
@@ -72,7 +72,7 @@ TEST_P(FileContent, DoesNotBlockTheMainThreadIfTheDriveIsUnresponsive) {
             return converted(step);
         });
         EXPECT_EQ(failure(shown), noResponse);
-        // Neither do later pictures wait, nor filters that are opened now.
+        // Later pictures don't wait either, and neither do filters that are opened now.
         const auto begin = std::chrono::steady_clock::now();
         for (int i = 0; i < 50; ++i) {
             Step again = open(i % 2 == 0 ? "drive/a" : "drive/b");
@@ -91,7 +91,7 @@ TEST_P(FileContent, DoesNotBlockTheMainThreadIfTheDriveIsUnresponsive) {
     EXPECT_EQ(converted(shown), 200);
 }
 
-/// Each second the files that fail are tried anew.
+/// Files that couldn't be read are read again after a second.
 TEST(FileContentRetry, DoesNotDelayFrames) {
     ConversionFilter::FileContent<int, int> content;
     const auto picture = [&] {

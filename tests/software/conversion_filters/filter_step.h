@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-/// The program's own filter of that name, with these settings.
+/// Returns the program's filter with this name and these settings.
 inline Bastra::DataConversionWrapper
 filterStep(const char* name, const std::vector<Common::Setting::Values::value_type>& settings = {}) {
     Common::Setting::Values values;
@@ -20,7 +20,7 @@ filterStep(const char* name, const std::vector<Common::Setting::Values::value_ty
             nullptr};
 }
 
-/// What that filter makes of the frame.
+/// Returns the frame after its conversion by this filter.
 inline Common::FrameHandle convertedBy(const char* name,
                                        const std::vector<Common::Setting::Values::value_type>& settings,
                                        Common::FrameHandle frame) {
@@ -28,7 +28,7 @@ inline Common::FrameHandle convertedBy(const char* name,
     return frame;
 }
 
-/// A setting's choices as the user sees them; the default behind them, after a slash.
+/// Returns a setting's choices as the user sees them, followed by a slash and the default.
 inline std::string choicesOf(const Bastra::DataConversionWrapper& filter, const char* setting) {
     using namespace Common::Setting;
     const MetaDataMap descriptions = filter.settingsInfo();

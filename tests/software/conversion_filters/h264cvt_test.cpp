@@ -21,7 +21,7 @@ constexpr std::uint32_t declaredSide = 199;
 const DataTypeHandle declaredType =
     VideoDataType::create(24, declaredSide, 3 * declaredSide, declaredSide, VideoFormat::Bgr24);
 
-/// What the driver makes of a stream: a packet for each NAL unit.
+/// Returns the records that the driver creates from a stream. It receives a packet for each NAL unit.
 std::vector<Record> recordsOf(const H264Stream& stream) {
     Rtp::Depacketizer depacketizer({96});
     std::vector<Record> records;
@@ -67,7 +67,7 @@ std::vector<Record> recordsOf(const H264Stream& stream) {
     return records;
 }
 
-/// A black picture with a white lower half, as the driver restores it: without its end.
+/// Returns a black picture with a white lower half, as the driver restores it: without its end marker.
 Record jpegRecord(int width, int height, int upper = 0) {
     const AVCodec* const codec = avcodec_find_encoder(AV_CODEC_ID_MJPEG);
     const AvPointer<AVCodecContext> encoder(checkAllocated(avcodec_alloc_context3(codec)));
@@ -104,7 +104,7 @@ Record recount(Record record, std::uint64_t counter) {
     return record;
 }
 
-/// The record at the head of a buffer for a whole picture.
+/// Returns a frame with the record at its start. Its buffer is large enough for a decoded picture.
 FrameHandle frameOf(const Record& record, std::uint64_t number = 0, DataTypeHandle type = declaredType) {
     const BufferHandle buffer = Buffer::create(std::max<std::size_t>(type->getSize(true), record.size()));
     buffer->zeroFrom(0);
@@ -112,7 +112,7 @@ FrameHandle frameOf(const Record& record, std::uint64_t number = 0, DataTypeHand
     return Frame::create(type, buffer, Timestamp(1000 * (number + 1)), number);
 }
 
-/// "width x height: luma" of a gray picture, the luma in tens as it was sent.
+/// Returns "width x height: luma" of a gray picture. The luma is rounded to tens, as it was sent.
 std::string shown(const FrameHandle& frame) {
     const DataTypeHandle type = frame->getDataType();
     const std::uint8_t* const pixels = frame->getBuffer()->getData();
@@ -124,7 +124,7 @@ std::string shown(const FrameHandle& frame) {
     return size + (*maxValue - *minValue > 3 ? "noise" : std::to_string((luma + 5) / 10 * 10));
 }
 
-/// The program over a camera's recording, or its driver.
+/// Represents the program that reviews a camera's recording, or the driver of a live camera.
 struct Camera : Ostrel::CameraServices {
     std::vector<FrameHandle> recording;
     std::vector<Record> keptByDriver;
@@ -164,7 +164,7 @@ protected:
     Camera& camera;
 };
 
-/// The same comes back after 19 pictures.
+/// The lumas repeat after 19 pictures.
 int manyLumas(int picture) {
     return 40 + 10 * (picture % 19);
 }
@@ -183,12 +183,12 @@ TEST_F(H264cvt, ShowsBlackAfterAMissingFrameUntilTheNextKeyFrame) {
     EXPECT_EQ(picture(0, 0), shownAs(40));
     EXPECT_EQ(picture(1, 1), shownAs(50));
     EXPECT_EQ(picture(1, 1), shownAs(50)) << "asked for once more";
-    // One is missing: those after it would be smeared.
+    // A frame is missing, so the pictures after it would be smeared.
     EXPECT_EQ(picture(3, 3), black);
     EXPECT_EQ(picture(4, 4), black);
     EXPECT_EQ(picture(5, 5), shownAs(90));
     EXPECT_EQ(picture(6, 6), shownAs(100));
-    // Armed anew.
+    // The camera has been armed again.
     EXPECT_EQ(picture(0, 0), shownAs(40));
     EXPECT_EQ(picture(1, 1), shownAs(50));
     EXPECT_EQ(getWidth(filter.outputDataType(declaredType)), 320u);
@@ -206,7 +206,7 @@ TEST_F(H264cvt, ShowsReorderedLivePicturesWithADelay) {
     for (const Record& record : records)
         add(record);
     EXPECT_EQ(getWidth(filter.outputDataType(declaredType)), 320u);
-    // Whoever asks for them once more gets the last ones.
+    // If the last frames are requested again, they return the last pictures.
     add(records[6]);
     add(records[7]);
     std::vector<std::string> expected{"later", "later"};
@@ -302,7 +302,7 @@ TEST_F(H264cvtInReview, StepsBackwardThroughAllFramesEfficiently) {
     auto filter = filterStep("h264cvt");
     for (int number = count - 1; number >= 0; --number)
         ASSERT_EQ(picture(filter, number), shownAs(manyLumas(number), "640 x 480")) << number;
-    // Each key frame's run is read a few times, not for every step.
+    // The frames after each key frame are read a few times, but not again for each step.
     EXPECT_LT(camera.reads, 6 * count);
     for (const int number : {300, 301, 310, 299, 599, 0})
         EXPECT_EQ(picture(filter, number), shownAs(manyLumas(number), "640 x 480")) << number;
@@ -310,7 +310,7 @@ TEST_F(H264cvtInReview, StepsBackwardThroughAllFramesEfficiently) {
 
 TEST_F(H264cvtInReview, ReportsTheFrameSizeBeforeTheFirstPicture) {
     std::vector<Record> records = recordsOf({.pictures = 7, .keyFrames = 5});
-    // A recording from memory begins anywhere.
+    // A recording from memory can begin between two key frames.
     records.erase(records.begin(), records.begin() + 3);
     record(records);
     auto filter = filterStep("h264cvt");
@@ -369,11 +369,11 @@ TEST_F(H264cvt, SurvivesDamagedRecords) {
         for (int change = 0; change < 3; ++change)
             damaged[random() % (trial % 3 ? damaged.size() : 40)] = std::uint8_t(random());
         damaged.resize(random() % 3 ? damaged.size() : random() % damaged.size());
-        // In a buffer of its own size, so that reading behind it shows.
+        // The buffer has exactly the size of the record, so that reading beyond it is detected.
         FrameHandle frame =
             Frame::create(declaredType, Buffer::create(damaged.data(), damaged.size()), {}, trial);
         filter.process(frame);
-        // It may say that its picture comes later.
+        // The filter may report that the picture of this frame comes later.
         if (!CompressedFrame::read(*frame))
             frame->validate(DataType::Type::Video);
     }

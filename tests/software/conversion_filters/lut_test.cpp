@@ -6,7 +6,7 @@
 
 using namespace Common;
 
-// The two filters that look samples up in tables.
+// Tests the two filters that look up samples in tables.
 
 namespace {
 
@@ -64,7 +64,7 @@ TEST(LookUpTables, ApplyBrightnessContrastGammaAndGain) {
     });
 }
 
-/// Red x 0.5, green as it is, blue black.
+/// The gains halve red, keep green and remove blue.
 TEST(LookUpTables, ApplyGainsToTheCorrectChannelsOfEachFormat) {
     const Settings gains{{"Red Gain", 0.5}, {"Blue Gain", 0.0}};
     const struct {
@@ -97,7 +97,7 @@ TEST(LookUpTables, ApplyGainsToTheCorrectChannelsOfEachFormat) {
     });
 }
 
-/// Of whole numbers, by the colour's hue.
+/// Calculates with integers, based on the color's hue.
 std::array<int, 3> saturated(std::array<int, 3> color, double change) {
     const auto [red, green, blue] = color;
     const int value = std::ranges::max(color), range = value - std::ranges::min(color);

@@ -34,9 +34,9 @@ TEST(Normalize, StretchesValuesWithinTheLimitsToFullRange) {
         {8, 50, 100, all, stretched},
         {12, 0, 65535, {100, 150, 199}, {0, 2048, 4055}},
         {12, 150, 65535, {100, 150, 199}, {0, 0, 4014}},
-        {12, 0, 65535, {4000, 4095, 5000}, {0, 4053, 4095}}, // a bit too many: full scale
+        {12, 0, 65535, {4000, 4095, 5000}, {0, 4053, 4095}}, // one value has too many bits and is limited
         {16, 0, 65535, {7}, {0}},
-        {8, 10, 65535, {0, 9, 3}, {0, 0, 0}}, // a dark picture ends no recording
+        {8, 10, 65535, {0, 9, 3}, {0, 0, 0}}, // a dark picture must not stop a recording
         {12, 300, 400, {200, 4095}, {0, 4095}},
     };
     onEveryTarget([&] {

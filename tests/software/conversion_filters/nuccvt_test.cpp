@@ -57,7 +57,7 @@ protected:
     }
     std::string path(const char* name) const { return folder.filePath(name).toStdString(); }
 
-    /// With those of the files that are there.
+    /// Returns a filter that uses those of the calibration files that exist.
     Bastra::DataConversionWrapper filter() const {
         std::vector<Setting::Values::value_type> settings;
         for (const auto& [setting, name] :
@@ -191,7 +191,8 @@ TEST_F(NucCvt, ReplacesDefectivePixelsWithTheAverageOfTheirNeighbors) {
         return values;
     };
     using Values = std::vector<int>;
-    // In the corner 1, 5 and 6 are left; the second of two neighbours sees what became of the first.
+    // The corner pixel has only the neighbors 1, 5 and 6. If two neighbors are defective, the second one is
+    // calculated with the corrected value of the first.
     EXPECT_EQ(replaced({{0, 0}}, VideoFormat::Monochrome), (Values{4}));
     EXPECT_EQ(replaced({{4, 2}}, VideoFormat::Monochrome), (Values{13}));
     EXPECT_EQ(replaced({{0, 0}, {1, 0}}, VideoFormat::Monochrome), (Values{4, (4 + 2 + 5 + 6 + 7) / 5}));
@@ -245,7 +246,7 @@ TEST_F(NucCvt, RejectsMissingInvalidAndMismatchedFiles) {
         write("sensor.sdf", content);
         EXPECT_EQ(failure(frame), "Invalid sensor defect file.") << content;
     }
-    // A recording may name what never ends.
+    // The file that a recording refers to may be endless.
     QFile::remove(path("sensor.sdf").c_str());
     ASSERT_TRUE(QFile::link("/dev/zero", path("sensor.sdf").c_str()));
     EXPECT_EQ(failure(frame).find("Can't read"), 0u) << failure(frame);

@@ -22,7 +22,7 @@ FrameHandle grayFrame() {
     return testFrame(VideoFormat::Monochrome, 8, width, width, height, Pixels(width * height, gray));
 }
 
-/// The columns and rows where something was written over the gray, and over the black band.
+/// The columns and rows in which something was drawn on the gray picture or on the black band.
 struct Written {
     unsigned left = width, right = 0, top = 1000, bottom = 0;
     std::uint64_t ink = 0;
@@ -140,7 +140,7 @@ TEST(CaptionOverlay, AddsABlackBandForTextOutsideTheImage) {
     }
 }
 
-/// The same picture as a caption with the expected words.
+/// The picture must be the same as one with the expected text as its caption.
 TEST(TimeOverlay, WritesTheTimeInEveryFormat) {
     const std::int64_t ticks = 133'722'783'456'789'012, second = Timestamp::ticksPerSecond;
     const struct {
@@ -176,7 +176,7 @@ TEST(TimeOverlay, WritesTheTimeInEveryFormat) {
 
 TEST(TimeOverlay, LeavesFramesUnchangedIfNoTextIsVisible) {
     FrameHandle frame = grayFrame();
-    // After the last year that has a name.
+    // This time is after the last year that can be written.
     frame->setTimestamp(Timestamp(std::int64_t(3e18)));
     EXPECT_EQ(pixelsOf(convertedBy("tsoverlay", {}, frame)), pixelsOf(grayFrame()));
     const int farAway = std::numeric_limits<int>::min();
@@ -206,7 +206,7 @@ TEST(TimeOverlay, ReadsItsDefaultsFromAUserEditableFile) {
     const auto& edit =
         boost::get<Setting::CommandType::MetaData>(*settings.find("Edit Default Values")->second);
 
-    // There is no screen here, but the file is there.
+    // The test has no screen, so no program can open the file, but the file is created.
     EXPECT_EQ(raisedText([&] { (*edit.command)(Setting::Value()); }),
               text("No program opens the file \"", file.path(), "\"."));
     EXPECT_EQ(file.readText("TimeFormat", "Precision", ""), "3");

@@ -12,7 +12,7 @@ Settings region(int x, int y, int width, int height, bool center = false, bool c
             {"Height", height}, {"Center", center}, {"Crop", crop}};
 }
 
-/// Each sample is its column, and its row x 16.
+/// Returns a picture in which each sample is its column plus 16 times its row.
 FrameHandle numbered(VideoFormat format, unsigned width, unsigned height) {
     const unsigned samples = width * bytesPerPixel(format, 8);
     Pixels pixels;

@@ -12,7 +12,7 @@ FrameHandle rotated(const char* angle, const char* direction, const FrameHandle&
     return convertedBy("rotate", {{"Rotation", Text(angle)}, {"Direction", Text(direction)}}, frame);
 }
 
-/// The pixel of the source that lands there.
+/// Returns the position in the source of the pixel that is moved to `x`, `y`.
 std::pair<unsigned, unsigned> sourceOf(int degrees, unsigned x, unsigned y, unsigned width, unsigned height) {
     if (degrees == 180)
         return {width - 1 - x, height - 1 - y};
@@ -68,7 +68,7 @@ TEST(Rotate, AdjustsTheBayerOrderToTheRotatedPixels) {
     for (const VideoFormat format :
          {VideoFormat::BayerGrbg, VideoFormat::BayerGbrg, VideoFormat::BayerRggb, VideoFormat::BayerBggr})
         for (const auto& [width, height] : {std::pair{4u, 4u}, {5u, 3u}, {4u, 3u}, {3u, 4u}}) {
-            // Red is 1, all else 0.
+            // Red samples are 1, all others are 0.
             const auto red = VideoProcessor::redSample(format);
             Pixels pixels;
             for (unsigned y = 0; y < height; ++y)

@@ -13,7 +13,7 @@ namespace {
 using Text = Bastra::String;
 using Settings = std::vector<Setting::Values::value_type>;
 
-/// Each sample is its place in the row, and its row x 16.
+/// Returns a picture in which each sample is its column plus 16 times its row.
 FrameHandle mosaic(unsigned width, unsigned height, unsigned padding = 0) {
     Pixels pixels;
     for (unsigned y = 0; y < height; ++y)
@@ -50,7 +50,7 @@ TEST(SpectralSplit, ShowsTheSelectedPlane) {
         {{{"Display Plane", Text("Red")}, {"Red", Text("Pixel 5,0")}}, 2, 2, {0x12, 0x16, 0x52, 0x56}},
     };
     for (const auto& [settings, width, height, pixels] : cases)
-        // Neither a rest of the last block nor padding shows.
+        // An incomplete last block and padding must not affect the result.
         for (const FrameHandle& frame : {mosaic(8, 8), mosaic(10, 9), mosaic(9, 8, 3)}) {
             const FrameHandle result = convertedBy("spectralsplit", settings, frame);
             EXPECT_EQ(pixelsOf(result), pixels);

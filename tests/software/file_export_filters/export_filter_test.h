@@ -41,7 +41,7 @@ protected:
         return Common::Frame::create(type, Common::Buffer::create(pixels.constData(), pixels.size()),
                                      Common::Timestamp(timestamp), 1);
     }
-    /// Every byte has the value.
+    /// Returns a frame in which every byte has this value.
     static Common::FrameHandle frame(Common::DataTypeHandle type, char value = 0,
                                      std::int64_t timestamp = time) {
         return frame(type, QByteArray(int(type->getSize(true)), value), timestamp);
@@ -63,7 +63,8 @@ protected:
     QStringList reports;
 };
 
-/// Makes all reading of a file fail that this process has open, as when its drive is gone.
+/// Makes all further reads from a file that this process has open fail, as if its drive had been
+/// disconnected.
 inline void makeUnreadable(const QString& path) {
     const QDir descriptors("/proc/self/fd");
     for (const QString& name : descriptors.entryList(QDir::Files | QDir::System))
@@ -74,7 +75,7 @@ inline void makeUnreadable(const QString& path) {
         }
 }
 
-/// While it lives, nothing can be made in the folder.
+/// While this object exists, no files can be created in the folder.
 class FolderWithoutRights {
 public:
     explicit FolderWithoutRights(const QString& path) : m_path(path.toLocal8Bit()), m_user(geteuid()) {

@@ -81,7 +81,7 @@ TEST_F(GeneralExportFilterTest, ConvertsFramesToThePixelFormatOfTheFile) {
     for (const auto& test : cases) {
         SCOPED_TRACE(Common::videoFormatToString(test.format));
         SCOPED_TRACE(test.fileFormat);
-        // Two pixels in each of two rows, with a byte to spare.
+        // Two rows of two pixels, each followed by an unused byte.
         const QByteArray pixel = QByteArray::fromHex(test.pixel), row = pixel + pixel + '\x55';
         const auto type = VideoDataType::create(test.bitDepth, 2, unsigned(row.size()), 2, test.format);
         const Common::FrameHandle source = frame(type, row + row);
@@ -96,7 +96,7 @@ TEST_F(GeneralExportFilterTest, ConvertsFramesToThePixelFormatOfTheFile) {
         }
         EXPECT_EQ(written->getTimestamp().ticks(), time);
         EXPECT_EQ(written->getFrameNumber(), 1u);
-        // Others hold the source too.
+        // The source must stay unchanged, because others may use it, too.
         EXPECT_EQ(QByteArray(reinterpret_cast<const char*>(source->getBuffer()->getData()), row.size()), row);
         EXPECT_EQ(Common::getVideoFormat(type), test.format);
     }

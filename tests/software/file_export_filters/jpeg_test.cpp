@@ -64,7 +64,7 @@ TEST_F(JpegFilter, WritesLargerFilesAtHigherQuality) {
         EXPECT_GT(size, last * 3 / 2);
         last = size;
     }
-    // Older settings may hold more than the most.
+    // Older settings may contain more than the maximum.
     filter->setSetting("Quality", 101);
     EXPECT_EQ(QFileInfo(write(*filter, frame(type, noise))).size(), last);
 }

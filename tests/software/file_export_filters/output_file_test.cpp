@@ -15,10 +15,10 @@
 
 namespace {
 
-/// Why the drive loses what the next sync should bring to it, or 0. The system tells that once.
+/// The reason why the next sync fails and the drive loses the data, or 0. The system reports it only once.
 std::atomic<int> syncFailure = 0;
 
-/// As where a deleted file is only hidden while it is open.
+/// Simulates file systems that only hide a deleted file while it is open.
 std::atomic<bool> hidesDeletedFiles = false;
 
 } // namespace
@@ -42,7 +42,7 @@ extern "C" __attribute__((visibility("default"))) int fdatasync(int file) {
 namespace {
 
 TEST_F(ExportFilterTest, OutputFileReportsAFailedSyncWhenFinished) {
-    // A drive that fails is often set read-only.
+    // The system often makes a failing drive read-only.
     for (const int reason : {EIO, EROFS}) {
         OutputFile file;
         ASSERT_TRUE(file.openForMultipleFrames(path("frames")) && file.write("frame", 5));

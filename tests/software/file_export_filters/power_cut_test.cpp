@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Records on a drive that loses its power right after the close.
+/// Exports to a drive whose power is cut immediately after the files have been closed.
 class ExportPowerCutTest : public ExportFilterTest {
 protected:
     void SetUp() override {

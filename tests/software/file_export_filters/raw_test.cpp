@@ -60,7 +60,7 @@ TEST_F(RawFilter, RemovesOnlyTheRowPadding) {
         {VideoDataType::create(8, 4, 10, 2, VideoFormat::YCbCr422Bt601), 16},
         {VideoDataType::create(8, 4, 6, 4, VideoFormat::Yuv420SemiPlanar), 24},
         {packed, 12},
-        // As cameras describe "RGB 565".
+        // Cameras describe "RGB 565" like this.
         {VideoDataType::create(0, 4, 8, 2, VideoFormat::Monochrome), 16},
     };
     for (const auto& [type, size] : cases) {

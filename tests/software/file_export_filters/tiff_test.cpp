@@ -9,7 +9,7 @@ using Common::VideoFormat;
 
 namespace {
 
-/// What another program finds in a file.
+/// A page of a file as another program reads it.
 struct Page {
     explicit Page(TIFF* tiff) {
         for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, &width},
@@ -52,7 +52,7 @@ struct TiffFilter : ExportFilterTest {
         }
         return pages;
     }
-    /// As if so many pages had been written.
+    /// Makes a file as large as if many pages had been written.
     static void grow(const QString& path, qint64 size) { EXPECT_TRUE(QFile::resize(path, size)); }
 
     Lumetra::ExportFilterHandle openGray() {
@@ -67,11 +67,11 @@ TEST_F(TiffFilter, WritesThePageNumberAndTimeOfEachPage) {
     const auto filter = openGray();
     const QString file = path("a.tif");
     ASSERT_TRUE(start(*filter, file, false, gray));
-    // Some network folders take nothing more from whoever reads.
+    // On some network folders, reading the file would end the writing.
     makeUnreadable(file);
     for (const std::int64_t later : {0, 5'000'000, 8'765'434})
         EXPECT_TRUE(filter->writeFrame("", frame(gray, 1, time + later), 0));
-    // Readable even when the program ends here.
+    // The file must be readable even if the program ends here.
     EXPECT_EQ(pages(file).size(), 3u);
     EXPECT_TRUE(filter->closeInstance(0));
 
@@ -114,7 +114,7 @@ TEST_F(TiffFilter, WritesTheExpectedPixelsInEachFormat) {
                     filter->setSetting("Format", test.choice);
                     filter->setSetting("Compression", compress);
                     filter->setSetting("Invert", big);
-                    // Rows of odd length, with a byte to spare.
+                    // Rows of an odd length, each followed by an unused byte.
                     const QByteArray pixels = QByteArray::fromHex(test.pixel).repeated(3);
                     const auto type =
                         VideoDataType::create(test.bitDepth, 3, unsigned(pixels.size()) + 1, 5, test.format);
@@ -181,13 +181,13 @@ TEST_F(TiffFilter, ReplacesAllFilesOfAnOlderExportButNoOthers) {
         EXPECT_TRUE(filter->clearInstances());
     };
     const auto files = [this] { return QDir(folder.path()).entryList(QDir::Files); };
-    // Somebody else's, as large as a part.
+    // This file isn't part of the export, but it is as large as a part.
     ASSERT_TRUE(QFile(path("Run_1.tif")).open(QFile::WriteOnly));
     grow(path("Run_1.tif"), fullSize);
     exportParts({"Run.tif", "Run_2.tif", "Run_3.tif"});
     EXPECT_EQ(files(), QStringList({"Run.tif", "Run_1.tif", "Run_2.tif", "Run_3.tif"}));
 
-    // They belong to a file that has another name now.
+    // These parts belong to a file that has been renamed.
     ASSERT_TRUE(QFile::rename(path("Run.tif"), path("Kept.tif")));
     exportParts({"Run.tif"});
     exportParts({"Run.tif"});
@@ -221,7 +221,7 @@ TEST_F(TiffFilter, NeverOverwritesFilesOfOtherCameras) {
     EXPECT_TRUE(filter->writeFrame("", frame(gray, 2), 1));
     grow(first, 0xF3333334);
     EXPECT_TRUE(filter->writeFrame("", frame(gray, 3), 0));
-    // The last camera's first frame comes when its name is taken.
+    // When the last camera's first frame arrives, its file name is already in use.
     ASSERT_TRUE(filter->openInstance(third, false, gray, 2));
     EXPECT_TRUE(filter->writeFrame("", frame(gray, 4), 2));
     EXPECT_TRUE(filter->clearInstances());

@@ -14,12 +14,12 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
-/// A drive of its own, whose power can be cut: what wasn't synced is gone then. Only this
-/// process sees it. Root alone may make one.
+/// A separate drive whose power can be cut. Then all data that wasn't synced is lost. Only this process sees
+/// the drive, and only root can create one.
 class UnreliableDrive {
 public:
     explicit UnreliableDrive(std::int64_t size) {
-        // Holes in the image cost nothing.
+        // The image is a sparse file, which needs almost no space.
         m_isMounted = QFile(m_image).open(QIODevice::WriteOnly) && QFile::resize(m_image, size) &&
                       unshare(CLONE_NEWNS) == 0 &&
                       ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
@@ -33,7 +33,7 @@ public:
     bool isMounted() const { return m_isMounted; }
     QString folder() const { return m_parent.filePath("drive"); }
 
-    /// From now on all fails that reads or writes.
+    /// Makes all further reads and writes fail.
     bool cutPower() const {
         constexpr unsigned long shutdown = _IOR('X', 125, std::uint32_t);
         std::uint32_t withoutJournal = 2;
@@ -42,7 +42,7 @@ public:
         ::close(root);
         return isCut;
     }
-    /// No file may be open.
+    /// Restores the power. No file on the drive may be open.
     bool restorePower() {
         m_isMounted = umount2(QFile::encodeName(folder()), 0) == 0 && mount();
         return m_isMounted;

@@ -6,7 +6,7 @@
 #include <sstream>
 #include <string>
 
-/// What the tests do in several modules at once: each has its own copy of this code.
+/// What the tests do in several modules at the same time. Each module has its own copy of this code.
 class DataModule {
 public:
     virtual ~DataModule() = default;

@@ -2,7 +2,7 @@
 
 #include <boost/config.hpp>
 
-/// The pool that this module's own copy of the common code uses.
+/// Returns the pool that this module's own copy of the common code uses.
 extern "C" BOOST_SYMBOL_EXPORT Common::VideoProcessor::WorkerPool* modulesPool() {
     std::atomic<int> done = 0;
     Common::VideoProcessor::workerPool.run(4, [&](unsigned) { ++done; });

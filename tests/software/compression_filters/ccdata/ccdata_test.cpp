@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::uint32_t frameSize = 64 * 48;
 
-/// Pixels that begin with this number.
+/// Returns a frame whose pixels begin with this number.
 Common::FrameHandle frame(std::uint32_t firstPixels) {
     const Common::BufferHandle buffer = Common::Buffer::create(frameSize);
     std::memset(buffer->getData(), 7, frameSize);
@@ -28,7 +28,7 @@ Common::FrameHandle frame(std::uint32_t firstPixels) {
         Common::Timestamp(77), 5);
 }
 
-/// With a record of so many bytes at its head.
+/// Returns a frame that begins with a record of this size.
 Common::FrameHandle compressedFrame(std::uint32_t length) {
     const Common::FrameHandle result = frame(0);
     std::uint8_t* const bytes = result->getBuffer()->getData();
@@ -56,7 +56,7 @@ TEST(Ccdata, StoresOnlyTheUsedBytesOfCompressedFrames) {
     EXPECT_EQ(filter.label(), "ccdata");
     const std::pair<Common::FrameHandle, std::uint32_t> frames[] = {{compressedFrame(1279), 1279},
                                                                     {compressedFrame(frameSize), frameSize},
-                                                                    // Cameras that send pixels
+                                                                    // cameras that send uncompressed pixels
                                                                     {frame(0), frameSize},
                                                                     {frame(1279), frameSize},
                                                                     {frame(0xffffffff), frameSize}};

@@ -27,7 +27,7 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-/// A filter with these settings: quality, Bayer type, transform.
+/// Returns a filter with these settings: quality, Bayer type, transform.
 CompressionFilter open(std::array<std::uint8_t, 3> settings) {
     std::array<std::uint8_t, StreamingDeviceInfo::configSize> config{};
     for (std::size_t i = 0; i < settings.size(); ++i)
@@ -75,7 +75,7 @@ Bytes bytesOf(const Common::FrameHandle& frame) {
     const std::uint8_t* bytes = frame->getBuffer()->getData();
     return {bytes, bytes + frame->getBuffer()->getSize()};
 }
-/// Of the split that stands in the trailer.
+/// Returns the Bayer layout that is stored in the trailer.
 int layoutIn(const Bytes& stored) {
     return stored.at(stored.size() - 37);
 }
@@ -131,7 +131,8 @@ TEST(Waveletcodec, ChoosesTheBayerLayoutByFormatAndSettings) {
     }
 }
 
-/// A camera is recorded with its driver's block, and restored with one made from the data type.
+/// A camera is recorded with its driver's description, but restored with one that is created from the data
+/// type.
 TEST(Waveletcodec, RestoresFramesUsingOnlyTheirDataType) {
     struct Case {
         std::uint32_t model, bytes, bits;
@@ -154,7 +155,7 @@ TEST(Waveletcodec, RestoresFramesUsingOnlyTheirDataType) {
         CompressionFilter review(0, "waveletcodec.dll", nullptr);
         ASSERT_TRUE(review.setDataType(dataTypeFromInfo(info)));
         Bytes restored = bytesOf(frameOf(info, c.restored));
-        // The first byte is always stored as it was.
+        // The first byte is always stored unchanged.
         restored[0] = c.pattern[0];
         EXPECT_EQ(bytesOf(review.decompress(stored)), restored) << c.model << ' ' << c.bytes << ' ' << c.bits;
         Common::FrameHandle damaged = Common::Frame::create(
@@ -201,7 +202,7 @@ TEST(Waveletcodec, RejectsUnsupportedImagesAndReportsInvalidWidths) {
                     "divisible by 8."));
 }
 
-/// What the dialog shows, after the user has chosen the last entry of each list.
+/// Returns the texts that the dialog shows, and selects the last entry of each list.
 QStringList useDialog(CompressionFilter& filter, bool accepts) {
     QStringList shown;
     QTimer::singleShot(0, [&] {

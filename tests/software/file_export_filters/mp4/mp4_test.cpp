@@ -38,7 +38,7 @@ protected:
         return filter;
     }
 
-    /// So many copies of a frame.
+    /// Exports a frame `count` times.
     ProbedVideo exportVideo(const Settings& settings, const FrameHandle& frame, int count = 1,
                             Lumetra::ExportFilter::FrameSpan span = {}) {
         const QString name = path(QString("%1.mp4").arg(++m_videoCount));
@@ -102,7 +102,7 @@ TEST_F(Mp4Test, WritesAKeyFrameEvery250Frames) {
         600);
 }
 
-/// As its form says: some players know no more than "baseline".
+/// The settings form promises this, because some players only support "baseline".
 TEST_F(Mp4Test, UsesTheH264ProfileOfTheSelectedSpeed) {
     const std::pair<const char*, const char*> profiles[] = {{"ultrafast", "Constrained Baseline"},
                                                             {"veryfast", "High"}};
@@ -122,7 +122,7 @@ TEST_F(Mp4Test, MatchesTheDurationOfItsFrames) {
     EXPECT_NEAR(exportVideo({{"Frame Rate", 97.313}, {"Compression Codec", h264}}, picture, 300).duration(),
                 3.083, 0.001);
     EXPECT_NEAR(exportVideo({}, picture, 1).duration(), 1 / 30.0, 0.001);
-    // The encoder refuses, or worse, what these say literally.
+    // If the encoder received these values unchanged, it would reject them, or worse.
     EXPECT_NEAR(exportVideo({{"Frame Rate", 0.01}}, picture, 2).duration(), 200, 0.001);
     EXPECT_EQ(exportVideo({{"Target Bit Rate", 0}, {"Maximum Bit Rate", 0}}, picture, 20).frames(), 20);
 }
@@ -143,7 +143,7 @@ TEST_F(Mp4Test, DeterminesTheFrameRateFromTheTimestamps) {
 TEST_F(Mp4Test, ShowsEachFrameAtItsRecordedTime) {
     const struct {
         const char* name;
-        /// In seconds, of each picture, and when the film shows it.
+        /// The times in seconds at which each picture was taken, and at which the video shows it.
         std::function<double(int)> taken, shown;
         int count;
     } cases[] = {
@@ -204,7 +204,7 @@ TEST_F(Mp4Test, WarnsIfTheVideoExceedsTheSelectedH264Level) {
     EXPECT_EQ(reports.size(), 2);
 }
 
-/// Also those that video range doesn't have.
+/// This includes the levels outside the video range.
 TEST_F(Mp4Test, PreservesAllLumaLevelsOfYuvFrames) {
     const unsigned width = 256, height = 16;
     for (const VideoFormat format : {VideoFormat::CbYCr422Bt601, VideoFormat::CbYCr422Bt709}) {
@@ -250,7 +250,7 @@ TEST_F(Mp4Test, CropsOddSizesForCodecsThatRequireEvenOnes) {
         EXPECT_THAT(levels(video.grays()), Each(AllOf(Ge(99), Le(101))));
 }
 
-/// Each column one level brighter, in whatever way the samples lie.
+/// Each column is one level brighter than the previous one, regardless of how the samples are stored.
 TEST_F(Mp4Test, UsesTheUpper8BitsOfDeepFrames) {
     const unsigned width = 256, height = 16;
     const auto type = [&](unsigned depth, unsigned stride, VideoFormat format, PackType packing) {
@@ -362,7 +362,7 @@ TEST_F(Mp4Test, RejectsUnsupportedFormatsSizesAndCodecs) {
     }
 }
 
-/// Where there is such hardware, the film is made.
+/// On computers that have the hardware, the video is created.
 TEST_F(Mp4Test, ReportsMissingHardwareEncoders) {
     const std::pair<QString, QString> codecs[] = {
         {"H.264 (using Intel Quick Sync)", "Intel Quick Sync"},
@@ -392,11 +392,11 @@ TEST_F(Mp4Test, RejectsAChangedFrameSizeButAcceptsAChangedFormat) {
     EXPECT_THAT(levels(shown), Each(AllOf(Ge(98), Le(102))));
 }
 
-// Failures, and films that nobody completes
+// Failures, and videos that aren't completed
 
 class Mp4FailureTest : public Mp4Test {
 protected:
-    /// Writes noise until that fails.
+    /// Writes noise until an error occurs. Returns the error.
     std::string fill(const QString& name) { return fill(name, *filter({})); }
     std::string fill(const QString& name, Lumetra::ExportFilter& filter) {
         const DataTypeHandle type = gray(640, 480);
@@ -420,7 +420,7 @@ protected:
 };
 
 TEST_F(Mp4FailureTest, ReportsAFolderWithoutWritePermission) {
-    const auto filter = this->filter({}); // Its module may lie where only this user may read.
+    const auto filter = this->filter({}); // only this user may be able to read its module
     const FolderWithoutRights closed(folder.path());
     EXPECT_EQ(fill(path("film.mp4"), *filter), "Export failed to start. Unable to open file \"" +
                                                    path("film.mp4").toStdString() +
@@ -448,26 +448,26 @@ TEST_F(Mp4FailureTest, KeepsCompleteFramesIfTheDriveIsFull) {
     expectWhole(ProbedVideo(drive.folder() + "/film.mp4"));
 }
 
-/// Such drives, as many others, tell a limit that they don't have.
+/// Like many others, the drive of this file reports a limit that it doesn't have.
 TEST(Mp4SpaceCheck, AllowsFilesLargerThan4Gigabytes) {
     QTemporaryFile file("/dev/shm/film");
     ASSERT_TRUE(file.open());
     EXPECT_EQ(raisedText([&] { Mp4::checkSpaceForIndex(file.handle(), 5LL << 30, 1000, 1000); }), "");
 }
 
-/// As if its program had been killed, or the computer had lost its power.
+/// The file looks as if the program had crashed or the power had been cut.
 TEST_F(Mp4FailureTest, LeavesAPlayableFileAfterACrash) {
     const auto filter = this->filter({{"Frame Rate", 0}});
     const DataTypeHandle type = gray(640, 480);
     start(*filter, path("film.mp4"), false, type);
-    // Some network folders take nothing more from whoever reads.
+    // On some network folders, reading the file would end the writing.
     makeUnreadable(path("film.mp4"));
     int written = 0;
     const auto write = [&] {
         ++written;
         return filter->writeFrame({}, frame(type, char(written), time + written * 400'000), 0);
     };
-    while (written < 30) // which tell the rate
+    while (written < 30) // these determine the frame rate
         ASSERT_TRUE(write());
     const std::int64_t head = QFile(path("film.mp4")).size();
     EXPECT_TRUE(waitFor([&] { return write() && QFile(path("film.mp4")).size() > head; }));

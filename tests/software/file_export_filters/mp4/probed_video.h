@@ -7,12 +7,12 @@
 #include <QProcess>
 #include <QStringList>
 
-/// A film as other programs see it.
+/// A video as other programs see it.
 class ProbedVideo {
 public:
     explicit ProbedVideo(const QString& path) : m_path(path) {}
 
-    /// What `ffprobe` tells of its pictures: "duration", "nb_frames", "codec_name"…
+    /// Returns what `ffprobe` reports about the video: "duration", "nb_frames", "codec_name"…
     QMap<QString, QString> properties() const {
         QMap<QString, QString> all;
         for (const QString& line : probe("stream", "default=noprint_wrappers=1"))
@@ -23,7 +23,7 @@ public:
     double duration() const { return (*this)["duration"].toDouble(); }
     int frames() const { return probe("packet=flags", "csv=p=0").size(); }
 
-    /// When each frame is shown, in seconds.
+    /// Returns the times in seconds at which the frames are shown.
     QVector<double> times() const {
         QVector<double> times;
         for (const QString& time : probe("frame=pts_time", "csv=p=0"))
@@ -31,7 +31,7 @@ public:
         return times;
     }
 
-    /// The numbers of the frames from which one can start.
+    /// Returns the numbers of the frames at which playback can start. The first frame is 1.
     QVector<int> keyFrames() const {
         QVector<int> numbers;
         const QStringList packets = probe("packet=flags", "csv=p=0");
@@ -41,16 +41,16 @@ public:
         return numbers;
     }
 
-    /// Its frames one after the other, three bytes a pixel, as GStreamer shows them.
+    /// Returns all frames with three bytes per pixel, as GStreamer shows them.
     QByteArray colors() const {
         const QString pixels = m_path + ".rgb";
         run("gst-launch-1.0", {"-q", "filesrc", "location=" + m_path, "!", "decodebin", "!", "videoconvert",
                                "!", "video/x-raw,format=RGB", "!", "filesink", "location=" + pixels});
         return read(pixels);
     }
-    /// One byte a pixel, as FFmpeg shows them: GStreamer is less exact.
+    /// Returns all frames with one byte per pixel, as FFmpeg shows them, because GStreamer is less exact.
     QByteArray grays() const { return decoded("gray"); }
-    /// The first frame's, as the film holds it; the chroma follows.
+    /// Returns the luma of the first frame as it is stored in the video, followed by the chroma.
     QByteArray luma() const { return decoded("yuv420p"); }
 
 private:

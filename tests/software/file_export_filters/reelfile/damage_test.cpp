@@ -23,14 +23,14 @@ using std::uint64_t;
 
 constexpr uint64_t endOfData = 0x0C;
 
-/// Where the drive can't read a file; 0 for nowhere.
+/// The offset in a file that the drive can't read, or 0 if it can read everything.
 std::atomic<uint64_t> unreadableOffset = 0;
-/// Happens when that place is read.
+/// Called when this offset is read.
 std::function<void()> onUnreadableRead;
 
 } // namespace
 
-/// Stands before the system's for the filter too.
+/// Replaces the system's function, even for the filter.
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int descriptor, void* data, size_t size,
                                                                 off_t position) {
     const uint64_t begin = uint64_t(position);
@@ -51,7 +51,7 @@ void overwrite(const QString& path, uint64_t position, const QByteArray& bytes) 
     ASSERT_EQ(file.write(bytes), bytes.size());
 }
 
-/// As a recording looks whose program died yesterday after so many bytes had reached the disk.
+/// Makes a recording look as if the program had crashed yesterday, after `size` bytes had reached the drive.
 void makeUnclosed(const QString& path, uint64_t size) {
     overwrite(path, endOfData, QByteArray(8, '\0'));
     ASSERT_TRUE(QFile::resize(path, qint64(size)));
@@ -60,7 +60,7 @@ void makeUnclosed(const QString& path, uint64_t size) {
                                                                     QFileDevice::FileModificationTime));
 }
 
-/// Without the room that the writer has reserved.
+/// Returns the size without the space that the writer has reserved.
 uint64_t writtenSize(const QString& path) {
     const int file = open(QFile::encodeName(path), O_RDONLY);
     const off_t size = lseek(file, 0, SEEK_HOLE);
@@ -68,8 +68,8 @@ uint64_t writtenSize(const QString& path) {
     return size < 0 ? 0 : uint64_t(size);
 }
 
-/// Records in a process of its own, pausing after each frame, and kills it when the file has
-/// reached the size.
+/// Records in a separate process, pauses after each frame, and kills the process when the file has reached
+/// the size.
 class KilledRecordingTest : public ReelfileTest {
 protected:
     void recordAndKill(useconds_t pause, uint64_t size) {
@@ -124,7 +124,7 @@ TEST_F(KilledRecordingTest, KeepsFramesOfSlowCamerasBeforeAChunkIsFull) {
     expectFrames(frames);
 }
 
-/// Which a damaged frame would end.
+/// Without the journal, the search would end at a damaged frame.
 TEST_F(KilledRecordingTest, FindsFramesAfterDamageUsingTheFrameJournal) {
     recordAndKill(1000, framesBegin + 3000 * 8192);
     ASSERT_GT(QFileInfo(file + ".frames").size(), 100 * 24);
@@ -145,7 +145,7 @@ TEST_F(ReelfileTest, SearchesATruncatedRecordingForFramesOnlyOnce) {
         EXPECT_EQ(filter->cameraData()->front()->frameCount, 4000u);
         EXPECT_TRUE(filter->readFrame(0, 3999));
     }
-    // Another one took its place.
+    // The recording was replaced by another one, which the journal doesn't belong to.
     type = monochrome(64, 32);
     ASSERT_TRUE(QFile::rename(file + ".frames", path("old")) && record(2000));
     ASSERT_TRUE(QFile::rename(path("old"), file + ".frames"));
@@ -154,7 +154,7 @@ TEST_F(ReelfileTest, SearchesATruncatedRecordingForFramesOnlyOnce) {
     expectFrames(1800);
 }
 
-/// Of 4000 frames of a recording that was never closed.
+/// Searches for the 4000 frames of a recording that was never closed.
 class InterruptedFrameSearchTest : public ReelfileTest {
 protected:
     void SetUp() override {
@@ -162,7 +162,7 @@ protected:
         makeUnclosed(file, framesBegin + 4000 * 8192 + 65536);
         unreadableOffset = framesBegin + 3000 * 8192;
     }
-    /// As far as frame 3000.
+    /// Searches up to frame 3000, which can't be read.
     bool search() {
         const bool isOpen = filter->openForReading(file);
         unreadableOffset = 0;
@@ -170,7 +170,7 @@ protected:
     }
 };
 
-/// As a power cut leaves it: the recording is searched instead.
+/// A power cut can leave the journal in this state. Then the recording itself is searched.
 TEST_F(InterruptedFrameSearchTest, FindsAllFramesIfTheFrameJournalIsDamaged) {
     search();
     ASSERT_GT(QFileInfo(file + ".frames").size(), 2 * 4096);
@@ -192,7 +192,7 @@ TEST_F(InterruptedFrameSearchTest, ContinuesFromWhereItWasCanceled) {
 TEST_F(ReelfileTest, RepairsAnUnclosedFileUpToItsLastCompleteFrame) {
     ASSERT_TRUE(record(10));
     const QByteArray whole = read(file);
-    // Also while it was being closed.
+    // The program may also have crashed while it was closing the file.
     for (uint64_t size = framesBegin + 8192; size <= uint64_t(whole.size()); size += 4096) {
         overwrite(file, 0, whole);
         makeUnclosed(file, size);
@@ -209,7 +209,8 @@ TEST_F(ReelfileTest, IgnoresFramesAfterAGapInAnUnclosedFile) {
     constexpr uint64_t block = 5 * 4096;
     ASSERT_TRUE(record(10));
     makeUnclosed(file, framesBegin + 10 * block);
-    // As when the drive had taken a later piece first: the frame's ends are there, its middle isn't.
+    // The drive may have stored a later part first. Then the start and end of the frame exist, but its middle
+    // doesn't.
     const int descriptor = ::open(file.toLocal8Bit(), O_RDWR);
     const bool hasGap =
         fallocate(descriptor, FALLOC_FL_ZERO_RANGE, off_t(framesBegin + 6 * block + 8192), 4096) == 0 &&
@@ -217,7 +218,7 @@ TEST_F(ReelfileTest, IgnoresFramesAfterAGapInAnUnclosedFile) {
     ::close(descriptor);
     if (!hasGap)
         GTEST_SKIP() << "The drive reserves no room.";
-    // As by a copy that somebody made first.
+    // Reads the file first, as if the user had copied it.
     read(file);
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(6);
@@ -244,7 +245,7 @@ TEST_F(ReelfileTest, KeepsWrittenFramesIfAWriteFails) {
                   "0 Ostrel Video Library: Frames lost on their way to the drive: 6. Failed to write \"" +
                       file + "\". File too large.");
 
-        // There is no room to finish the file, but it can be reviewed.
+        // There is no space to finish the file, but it can be reviewed.
         ASSERT_TRUE(filter->openForReading(file));
         expectFrames(3294);
         EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
@@ -266,7 +267,7 @@ TEST_F(ReelfileTest, ReportsAFailedWriteOnceDuringTheRecording) {
     EXPECT_EQ(reports.size(), 1);
     EXPECT_FALSE(filter->clearInstances());
     EXPECT_EQ(reports.size(), 1);
-    // The last frame, cut off, left room to finish the file.
+    // The incomplete last frame left enough space to finish the file.
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(50'000'000 / (1024 * 1024 + 4096));
 }
@@ -283,7 +284,7 @@ TEST_F(ReelfileTest, StopsAndReportsAnErrorIfTheFileIsDeleted) {
     EXPECT_FALSE(filter->clearInstances());
     EXPECT_EQ(reports, QStringList("Failed to write \"" + file + "\". It has been deleted."));
 
-    // Also when it was only just deleted.
+    // The error is also reported if the file was deleted only a moment ago.
     reports.clear();
     ASSERT_TRUE(QDir().mkpath(folder.path()) && start() && write(0, 1));
     ASSERT_TRUE(QFile::remove(file));
@@ -314,7 +315,7 @@ TEST_F(ReelfileTest, ReportsMissingWritePermissionButAllowsReview) {
     EXPECT_EQ(reports.size(), 2);
     EXPECT_EQ(reports[0], "0 Ostrel Video Library: Failed to create \"" + other + "\". Permission denied.");
 
-    // What may only be read can be reviewed, not changed.
+    // Files without write permission can be reviewed but not changed.
     EXPECT_TRUE(filter->openForReading(file));
     expectFrames(2);
     EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
@@ -370,7 +371,7 @@ TEST_F(ReelfileTest, KeepsAllFramesIfTheIndexIsDamaged) {
     }
 }
 
-/// When the recording is opened, only its first tables are looked at.
+/// When a recording is opened, only its first tables are checked.
 TEST_F(ReelfileTest, KeepsAllFramesIfAnUncheckedIndexTableIsDamaged) {
     constexpr unsigned cameras = 250; // with a table each
     ASSERT_TRUE(start(cameras));
@@ -415,7 +416,7 @@ TEST_F(ReelfileTest, KeepsOtherFramesIfAnIndexTableAndAFrameAreDamaged) {
 TEST_F(ReelfileTest, CanReadFramesAfterADamagedSection) {
     constexpr uint64_t frames = 7000, table = framesBegin + 3274 * 8192;
     ASSERT_TRUE(record(frames));
-    // Three frames, the table behind them and one frame more.
+    // Three frames, the table after them and one more frame.
     QByteArray damaged = read(file);
     damaged.replace(int(table - 3 * 8192), 4 * 8192 + 65536, QByteArray(4 * 8192 + 65536, 'x'));
     overwrite(file, 0, damaged);
@@ -432,7 +433,7 @@ TEST_F(ReelfileTest, CanReadFramesAfterADamagedSection) {
         EXPECT_FALSE(filter->readFrame(0, number)) << number;
 }
 
-/// Calls whatever reads the file.
+/// Calls all functions that read the file.
 void useAll(Lumetra::ExportFilter& filter, const QString& path) {
     if (!filter.openForReading(path))
         return;
@@ -461,7 +462,7 @@ TEST_F(ReelfileTest, SurvivesRandomDamage) {
     const QByteArray whole = read(file);
     const uint64_t master = valueAt<uint64_t>(whole, 0xA01C + 0x268);
 
-    // Where the structure lies; elsewhere are only pixels.
+    // The areas that contain the structure. All others contain only pixels.
     const std::pair<uint64_t, uint64_t> regions[] = {
         {0, 0x300},
         {0x801C + 0x400, 64},
@@ -477,7 +478,7 @@ TEST_F(ReelfileTest, SurvivesRandomDamage) {
     std::mt19937 random(4);
     for (int round = 0; round < 1000; ++round) {
         QByteArray damaged = whole;
-        // Every third one unclosed.
+        // Every third recording is unclosed.
         if (round % 3 == 0)
             damaged.replace(int(endOfData), 8, QByteArray(8, '\0'));
         const auto& [begin, size] = regions[random() % std::size(regions)];

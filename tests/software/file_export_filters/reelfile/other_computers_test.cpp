@@ -12,12 +12,12 @@
 
 namespace {
 
-/// As on many shared folders: no computer sees another one's locks.
+/// Simulates shared folders on which computers don't see each other's locks. There are many of them.
 std::atomic<bool> areLocksOfOthers = false;
 
 } // namespace
 
-/// Stands before the system's for the filter too.
+/// Replaces the system's function, even for the filter.
 extern "C" __attribute__((visibility("default"))) int flock(int descriptor, int operation) noexcept {
     return areLocksOfOthers ? 0 : int(syscall(SYS_flock, descriptor, operation));
 }
@@ -30,7 +30,7 @@ class SharedFolderTest : public ReelfileTest {
 protected:
     ~SharedFolderTest() override { areLocksOfOthers = false; }
 
-    /// Of an unclosed recording: who writes it, and when that was the last time.
+    /// Changes which computer is writing an unclosed recording, and when it wrote the last time.
     void setWriter(const QByteArray& computer, int secondsAgo = 0) const {
         QFile changed(file);
         ASSERT_TRUE(changed.open(QIODevice::ReadWrite | QIODevice::Unbuffered) && changed.seek(0x14) &&
@@ -45,12 +45,12 @@ TEST_F(SharedFolderTest, ReviewingARunningRecordingLosesNoFrames) {
     ASSERT_TRUE(waitFor([&] { return QFile::exists(file + Lumetra::markerJournalExtension); }));
     EXPECT_NE(valueAt<uint64_t>(read(file), 0x14), 0u);
     uint64_t frames = 2000;
-    // An earlier version doesn't tell who it is.
+    // Earlier versions don't store which computer is writing.
     for (const QByteArray& computer : {QByteArray("computer"), QByteArray(8, '\0')}) {
         setWriter(computer);
         areLocksOfOthers = true;
         const auto other = open("Ostrel_Video_Library");
-        // The first frames may still be on their way into the file.
+        // The first frames may not have reached the file yet.
         ASSERT_TRUE(waitFor([&] {
             reports.clear();
             return other->openForReading(file);

@@ -22,7 +22,7 @@ protected:
         }
         return number;
     }
-    /// Closing what is open, as the end of the program does.
+    /// Also closes the recording, as the program does when it exits.
     void cutPower() {
         ASSERT_TRUE(drive.cutPower());
         filter->clearInstances();
@@ -41,10 +41,10 @@ TEST_F(PowerCutTest, LosesOnlyTheLastSecondOfARecording) {
     cutPower();
     ASSERT_TRUE(filter->openForReading(file));
     const std::uint64_t frames = filter->cameraData()->front()->frameCount;
-    // Half of it leaves room for a busy machine.
+    // Half of the frames is enough, because the computer may be busy.
     EXPECT_GT(frames, written / 2);
     expectFrames(frames);
-    // It is in the recording now, whatever happens.
+    // The marker is stored in the recording now, so another power cut has no effect on it.
     EXPECT_EQ(QDir(drive.folder()).entryList({"Recording*"}), QStringList("Recording_1.vl"));
     cutPower();
     ASSERT_TRUE(filter->openForReading(file));
@@ -55,7 +55,7 @@ TEST_F(PowerCutTest, LosesOnlyTheLastSecondOfARecording) {
 }
 
 TEST_F(PowerCutTest, ReportsHowManyFramesMayBeLost) {
-    // So many that several writes are under way when the power goes.
+    // The frames are so large that several writes are running when the power is cut.
     type = monochrome(1024, 1024);
     ASSERT_TRUE(filter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
     std::uint64_t accepted = recordFor(std::chrono::seconds(3), std::chrono::milliseconds(1));
@@ -68,7 +68,7 @@ TEST_F(PowerCutTest, ReportsHowManyFramesMayBeLost) {
     filter->clearInstances();
     ASSERT_TRUE(drive.restorePower());
     ASSERT_TRUE(filter->openForReading(file));
-    // More only when the power went while they were being synced.
+    // There are more frames only if the power was cut while they were being synced.
     const std::uint64_t frames = filter->cameraData()->front()->frameCount;
     EXPECT_GE(frames, accepted - lostFrames);
     expectFrames(frames);

@@ -21,7 +21,7 @@ using Markers = Lumetra::ExportFilter::EventMarkers;
 constexpr uint64_t next = ~0ull;
 
 TEST_F(ReelfileTest, FindsFramesByTimeAndNumber) {
-    // Two whole tables and a third.
+    // This fills two tables and a part of a third.
     ASSERT_TRUE(record(7000));
     ASSERT_TRUE(filter->openForReading(file));
     expectFrames(7000);
@@ -51,7 +51,7 @@ TEST_F(ReelfileTest, FindsFramesByTimeAndNumber) {
 }
 
 TEST_F(ReelfileTest, FindsFramesByTimeAfterTheClockWasSetBack) {
-    // Early, within a table and between two, by more than the recording's length.
+    // The clock is changed early, within a table and between two tables, by more than the recording's length.
     for (const uint64_t changeAt : {20, 5000, 3274, 6990}) {
         SCOPED_TRACE(changeAt);
         const auto timeOf = [&](uint64_t number) {
@@ -105,7 +105,7 @@ TEST_F(ReelfileTest, TruncatesLongFramesAndKeepsTheSizeOfShortOnes) {
     EXPECT_EQ(filter->readFrame(0, 0)->getBuffer()->getSize(), 4096u);
     const auto buffer = filter->readFrame(0, 1)->getBuffer();
     EXPECT_EQ(buffer->getSize(), 10u);
-    // Whoever reads a whole image finds black.
+    // Code that reads the complete image finds black pixels.
     buffer->setSize(4096);
     EXPECT_EQ(buffer->getData()[9], 'x');
     EXPECT_TRUE(std::all_of(buffer->getData(10), buffer->getData(4096), [](auto byte) { return byte == 0; }));
@@ -138,7 +138,7 @@ TEST_F(ReelfileTest, RestoresCameraDataAndStoresChanges) {
     EXPECT_EQ(cameras->back()->frameCount, 0u);
     EXPECT_FALSE(filter->readFrame(1, 0));
 
-    // A format that the colour model can't tell.
+    // The color model doesn't identify this format.
     camera->dataType = Common::VideoDataType::create(48, 10, 60, 10, Common::VideoFormat::Rgb48);
     camera->conversion.clear();
     EXPECT_TRUE(filter->updateCameraData(camera));
@@ -196,7 +196,7 @@ TEST_F(ReelfileTest, StoresEventMarkersOfRecordingsAndReviews) {
                                 {firstTime + interval, "Behind the last frame"}}));
     EXPECT_TRUE(filter->removeEventMarkerNamed("Behind the last frame"));
 
-    // Listing keeps what isn't stored yet.
+    // Listing the markers keeps those that aren't stored yet.
     EXPECT_TRUE(filter->addEventMarker(firstTime + 7, "Later"));
     EXPECT_TRUE(filter->removeEventMarker(firstTime + 3));
     EXPECT_FALSE(filter->removeEventMarker(firstTime + 3));
@@ -218,7 +218,7 @@ TEST_F(ReelfileTest, SavesEventMarkersImmediatelyDuringAReview) {
     ASSERT_TRUE(filter->openForReading(file));
     ASSERT_TRUE(filter->addEventMarker(firstTime + 1, "a") && filter->addEventMarker(firstTime + 2, "b"));
     ASSERT_TRUE(filter->removeEventMarker(firstTime + 1));
-    // As it is on the drive while the recording is still open.
+    // The copy contains what is on the drive while the recording is still open.
     const QString copy = file + ".copy";
     ASSERT_TRUE(QFile::copy(file, copy));
     ASSERT_TRUE(filter->openForReading(copy));
@@ -243,13 +243,13 @@ TEST_F(ReelfileTest, RecoversEventMarkersOfACrashedRecording) {
     }
 }
 
-/// Of what has come with a recording nothing may keep it from opening.
+/// No other file that comes with a recording may prevent it from being opened.
 TEST_F(ReelfileTest, OpensDespiteInvalidJournalFiles) {
     ASSERT_TRUE(record(3));
     for (const QString& name :
          {file + Lumetra::markerJournalExtension, file + Lumetra::frameJournalExtension}) {
         ASSERT_EQ(mkfifo(name.toLocal8Bit(), 0600), 0);
-        ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192)); // it has to look for the frames
+        ASSERT_TRUE(QFile::resize(file, framesBegin + 2 * 8192)); // this forces a search for the frames
         ASSERT_TRUE(filter->openForReading(file));
         expectFrames(2);
         ASSERT_TRUE(QFile::remove(name));
@@ -267,7 +267,7 @@ TEST_F(ReelfileTest, OpensDespiteInvalidJournalFiles) {
     EXPECT_EQ(markers.size(), 1191u);
 }
 
-/// Closes a recording as soon as it hears of it.
+/// Closes a recording as soon as a message about it is reported.
 class CloseWhileOpeningTest : public ReelfileTest {
     void reportMessage(const int&, QString, QString) override { filter->closeReading(); }
 };
@@ -286,7 +286,7 @@ TEST_F(ReelfileTest, AcceptsEventMarkersUntilTheirAreaIsFull) {
         ASSERT_TRUE(filter->addEventMarker(firstTime + i, QString::number(i))) << i;
     EXPECT_FALSE(filter->addEventMarker(firstTime + 1191, "One too many"));
 
-    // Opening anew stores them first.
+    // Opening the recording again stores the markers first.
     ASSERT_TRUE(filter->openForReading(file));
     Markers markers;
     EXPECT_TRUE(filter->eventMarkers(markers));
@@ -328,7 +328,7 @@ TEST_F(ReelfileTest, DoesNotOverwriteARecordingThatIsInUse) {
     expectFrames(3);
     filter->closeReading();
 
-    // Nor is one read that is being written.
+    // A recording that is being written can't be opened for reading, either.
     ASSERT_TRUE(exporter->createInstances(file, {type}, {{}}, {"Camera"}, {}));
     EXPECT_FALSE(filter->openForReading(file));
     EXPECT_EQ(reports.size(), 1);

@@ -3,8 +3,8 @@
 #include "common/system/raise.h"
 #include "tests/software/file_export_filters/export_filter_test.h"
 
-/// Records small monochrome frames and reads them back. A frame's bytes and time tell its
-/// number and stream.
+/// Records small monochrome frames and reads them back. Each frame's bytes and time depend on its number and
+/// stream.
 class ReelfileTest : public ExportFilterTest {
 protected:
     static constexpr std::uint64_t firstTime = time;
@@ -27,7 +27,7 @@ protected:
         return ExportFilterTest::frame(type, char(number * 7 + stream),
                                        std::int64_t(firstTime + number * interval));
     }
-    /// Also reports what is raised.
+    /// Also adds the texts of exceptions to `reports`.
     bool write(std::uint64_t begin, std::uint64_t end, unsigned stream = 0) {
         bool isWritten = true;
         for (std::uint64_t number = begin; number < end; ++number)
@@ -41,13 +41,13 @@ protected:
     }
     bool record(std::uint64_t frames) { return start() && write(0, frames) && filter->clearInstances(); }
 
-    /// Whether the open recording has exactly these frames.
+    /// Checks that the open recording has exactly these frames.
     void expectFrames(std::uint64_t count, unsigned stream = 0) const {
         const auto cameras = filter->cameraData();
         ASSERT_TRUE(cameras && cameras->size() > stream);
         EXPECT_EQ((*cameras)[stream]->frameCount, count);
         EXPECT_FALSE(filter->readFrame(int(stream), count));
-        // All of a short recording, of a long one some.
+        // Reads all frames of a short recording, and some frames of a long one.
         for (std::uint64_t number = 0; number < count;
              number += number + 100 < count && number > 10 ? 97 : 1) {
             const auto read = filter->readFrame(int(stream), number);

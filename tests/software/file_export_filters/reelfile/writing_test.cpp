@@ -16,15 +16,15 @@
 
 namespace {
 
-/// The room that the drive says to have for a recording in all; 0 for the truth.
+/// The total space that the drive pretends to have for a recording, or 0 for its real space.
 std::atomic<std::uint64_t> spaceOfDrive = 0;
-/// As some network folders: it has 0 of 0 bytes, wants all through the system's cache, and doesn't change
-/// what is there.
+/// Simulates some network folders: they report 0 of 0 bytes, only accept writes through the system's cache,
+/// and don't allow changes to existing files.
 std::atomic<bool> isNetworkFolder = false;
 
 } // namespace
 
-/// Stands before the system's for the filter too.
+/// Replaces the system's function, even for the filter.
 extern "C" __attribute__((visibility("default"))) int fstatvfs(int descriptor,
                                                                struct statvfs* status) noexcept {
     static const auto real = reinterpret_cast<int (*)(int, struct statvfs*)>(dlsym(RTLD_NEXT, "fstatvfs"));
@@ -99,7 +99,7 @@ TEST_F(ReelfileTest, WritesEachBlockAtTheOffsetStoredInTheOthers) {
     EXPECT_EQ(u32(0x1AB8), 5u);
     EXPECT_EQ(u64(0x801C + 0x424), 0xA000u);
 
-    // Three cameras in a block of descriptions.
+    // A block contains the descriptions of three cameras, so there is a second block.
     EXPECT_EQ(u64(0xC000 + 20), 0x30000u);
     EXPECT_EQ(u64(0x30000 + 20), 0u);
     EXPECT_EQ(u32(0x30000 + 28 + 12), 3u);
@@ -112,7 +112,7 @@ TEST_F(ReelfileTest, WritesEachBlockAtTheOffsetStoredInTheOthers) {
     EXPECT_EQ(u64(device + 0x214), firstTime + 3274 * interval);
     EXPECT_EQ(u64(device + 0x21C), begin);
 
-    // The table lies behind the frame that filled it, and frames go on behind the table.
+    // The table follows the frame that filled it, and the next frames follow the table.
     const uint64_t table = begin + 3274 * 8192;
     const uint64_t lastFrame = table + 65536 + 2 * 8192;
     EXPECT_EQ(u32(table + 16), 0xFFFFFFFFu);
@@ -124,7 +124,7 @@ TEST_F(ReelfileTest, WritesEachBlockAtTheOffsetStoredInTheOthers) {
     EXPECT_EQ(u64(lastFrame + 36), 0u);
     EXPECT_EQ(u64(device + 0x224), lastFrame + 8192);
 
-    // In the order of first frames: stream 2 with two tables, then stream 0 with one.
+    // The tables are sorted by the streams' first frames: two of stream 2, then one of stream 0.
     const uint64_t master = u64(device + 0x268);
     EXPECT_EQ(master, lastFrame + 8192 + 2 * 4096);
     EXPECT_EQ(u64(master + 8), master);
@@ -221,7 +221,7 @@ TEST_F(ReelfileTest, RecordsToNetworkFolders) {
     EXPECT_FALSE(filter->addEventMarker(firstTime, "Event"));
 }
 
-/// As on the FAT32 of memory sticks.
+/// The FAT32 file system of memory sticks has such a limit.
 TEST_F(ReelfileTest, StopsBeforeTheMaximumFileSizeIsReached) {
     type = monochrome(1024, 1024);
     std::uint64_t frames = 0;

@@ -76,7 +76,8 @@ struct Bits {
             value |= int(bits.at(position++)) << i;
         return value;
     }
-    /// Zeros up to a one, at most so many.
+    /// Reads zeros up to and including the next one, or until there are `maxCount` zeros. Returns their
+    /// number.
     int takeZeros(int maxCount) {
         int zeros = 0;
         while (zeros < maxCount && take(1) == 0)
@@ -85,13 +86,13 @@ struct Bits {
     }
 };
 
-/// The trees of one tile, in either direction.
+/// Writes or reads the trees of one tile.
 struct TileCode {
     Tile& tile;
     Bits& bits;
     int quality, prefix, levels;
 
-    /// A group's place: `band` 0 is at the top right, 1 at the bottom left, 2 at the bottom right.
+    /// A group's position: `band` 0 is at the top right, 1 at the bottom left, 2 at the bottom right.
     struct Group {
         int band, level, i, j;
         int weight() const { return level - (band == 2); }

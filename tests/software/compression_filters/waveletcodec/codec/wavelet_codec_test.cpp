@@ -27,7 +27,7 @@ WaveletFormat gray(std::uint32_t bits, std::uint32_t width, std::uint32_t height
     return {WaveletCodecType::Samples10, width, height, 2, bits};
 }
 
-/// Compresses into memory of the frame's own size, behind which nothing may be written.
+/// Compresses into a buffer as large as the frame. Nothing may be written after its end.
 Bytes compress(const WaveletFormat& format, const Bytes& frame, unsigned quality,
                BayerLayout layout = BayerLayout::None) {
     Bytes stored(frame.size() + 64, 0xA5);
@@ -203,7 +203,7 @@ TEST(WaveletCodec, SurvivesDamagedFrames) {
             return codec.restore(stored, frame.data());
         };
         ASSERT_TRUE(restores(sound.size(), [](Bytes&) {}));
-        // The coded tiles, with or without their trailer, and then ever less of them.
+        // The tiles can be restored without their trailer, but not if parts of them are missing.
         EXPECT_TRUE(restores(sound.size() - trailerSize, [](Bytes&) {}));
         for (std::size_t size = 0; size < sound.size() - trailerSize; size += 1 + size / 7)
             EXPECT_FALSE(restores(size, [](Bytes&) {})) << size;

@@ -57,7 +57,7 @@ protected:
         form.reset(filter->createSettingsWidget());
     }
 
-    /// The control beside a label, or with that text.
+    /// Returns the control next to the label with this text, or the control that has this text itself.
     template <typename Control>
     static Control& control(const QWidget& parent, const QString& text) {
         for (QFormLayout* layout : parent.findChildren<QFormLayout*>())
@@ -75,7 +75,7 @@ protected:
     }
     QComboBox& list(const QString& label) const { return control<QComboBox>(*form, label); }
 
-    /// As the user does it.
+    /// Selects an entry as the user does.
     static void choose(QComboBox& list, const QString& text) {
         list.setCurrentText(text);
         emit list.activated(list.currentIndex());
@@ -111,7 +111,7 @@ TEST_F(Mp4SettingsFormTest, EnablesOnlyTheOptionsOfTheSelectedCodec) {
     };
     EXPECT_THAT(enabled(), ElementsAre("Bit Rates"));
     EXPECT_EQ(setting("Use Bitrate to Set Quality"), true) << "MPEG-4 has no other way";
-    // So nobody has chosen it for another codec.
+    // So the user hasn't chosen it for other codecs.
     choose("Compression", h264);
     EXPECT_THAT(enabled(), ElementsAre("Speed", "Profile", "Encoder Level", "Quality", "Groups"));
     EXPECT_EQ(setting("Use Bitrate to Set Quality"), false);
@@ -151,7 +151,7 @@ TEST_F(Mp4SettingsFormTest, UpdatesTheSettingOfEachField) {
 
 TEST_F(Mp4SettingsFormTest, SavesEachChangeImmediately) {
     choose("Compression", h264);
-    // However the program ends.
+    // The change must be saved however the program ends.
     const ExportFilterWrapper::Handle running = std::exchange(filter, openFilter());
     EXPECT_EQ(setting("Compression Codec"), h264);
 }
@@ -170,7 +170,7 @@ TEST_F(Mp4SettingsFormTest, ReplacesUnavailableCodecsWithTheDefault) {
     EXPECT_THAT(disabled, ElementsAre("No Compression", "FFV1", "SMPTE VC-3"));
 }
 
-/// What is true here depends on the computer; each answer is a sentence for the user.
+/// The results depend on the computer. Each of them is a sentence for the user.
 TEST_F(Mp4SettingsFormTest, ShowsWhetherHardwareEncodingIsAvailable) {
     const std::string library =
         QCoreApplication::applicationDirPath().toStdString() + "/FileFilters/../libqvmisb.so";
