@@ -6,9 +6,9 @@
 
 namespace Common {
 
-/// Returns the index of the span that has a time: the nearest that begins at or before it, or else 0.
-/// Where the clock was set back, times begin again and several spans may have it: then it is the last of
-/// them. `spanOf` returns the time at which a span begins, and the last one that belongs to it.
+/// Returns the index of the span that contains `time`. If the clock was set back, several spans may contain
+/// it. Then returns the last of them. If no span contains it, returns the one that ends closest before
+/// `time`, or 0 if there is none. `spanOf` returns the first and the last time of a span.
 template <typename SpanOf>
 std::size_t indexAtTime(std::size_t count, std::uint64_t time, SpanOf spanOf) {
     std::size_t found = 0;

@@ -49,7 +49,7 @@ private:
     bool isNext(const NumberedRecord& record) const;
     bool isWaiting(const NumberedRecord& record) const;
     /// Returns the records that must be decoded before this one, the latest first. If `looksFar` is true,
-    /// begins with the key frame before the last one. Returns nothing if a record isn't available.
+    /// goes back to the key frame before the last one. Returns nothing if a record isn't available.
     std::optional<std::vector<NumberedRecord>> missingBefore(const NumberedRecord& record,
                                                              bool looksFar = false) const;
     /// Decodes the missing records, then `record` itself, and then the records that its picture is waiting

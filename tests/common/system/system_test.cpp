@@ -210,7 +210,7 @@ TEST_F(SystemTest, KeepsUsingTheDocumentsFolderThatHasTheSettings) {
 
     fs::rename(home / "Documents", home / "away");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
-    // After the folder was moved, recordings may still be made at its old location.
+    // After the folder was moved, there may still be recordings at its old location.
     fs::create_directories(home / "Documents/Ventrock/Ostrel/Recordings");
     EXPECT_EQ(folderWhenNamed("Dokumente"), "Dokumente");
     EXPECT_EQ(folderWhenNamed("Home"), "Dokumente");

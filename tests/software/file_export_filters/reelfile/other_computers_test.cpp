@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Simulates shared folders on which computers don't see each other's locks. There are many of them.
+/// Simulates the many shared folders on which computers don't see each other's locks.
 std::atomic<bool> areLocksOfOthers = false;
 
 } // namespace

@@ -22,7 +22,7 @@ protected:
         }
         return number;
     }
-    /// Also closes the recording, as the program does when it exits.
+    /// Cuts the power, closes the recording as the program does when it exits, and restores the power.
     void cutPower() {
         ASSERT_TRUE(drive.cutPower());
         filter->clearInstances();

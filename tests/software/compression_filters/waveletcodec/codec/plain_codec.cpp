@@ -76,8 +76,8 @@ struct Bits {
             value |= int(bits.at(position++)) << i;
         return value;
     }
-    /// Reads zeros up to and including the next one, or until there are `maxCount` zeros. Returns their
-    /// number.
+    /// Skips zeros up to and including the next 1, but no more than `maxCount` zeros. Returns the number of
+    /// zeros.
     int takeZeros(int maxCount) {
         int zeros = 0;
         while (zeros < maxCount && take(1) == 0)
