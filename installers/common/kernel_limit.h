@@ -5,7 +5,8 @@
 /// One of the kernel's limits that is too low for cameras by default. `raise` sets it immediately, and for
 /// every later start of the computer.
 struct KernelLimit {
-    /// The kernel's file for this limit, to read and to change it. 0 means that there is no limit.
+    /// The kernel's file that contains the limit, and in which it can be changed. If it contains 0, there is
+    /// no limit.
     QString value;
     qint64 wanted;
     /// Configuration file that the system reads when it starts.

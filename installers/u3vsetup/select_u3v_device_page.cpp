@@ -79,7 +79,7 @@ bool SelectU3VDevicePage::isComplete() const {
 
 bool SelectU3VDevicePage::validatePage() {
     const bool isDone = m_intro.isUninstall() ? uninstallUSBDrivers() : installUSBDrivers();
-    // Some cameras may have been changed before the failure.
+    // Even if some cameras have failed, others may have been changed.
     if (!isDone)
         refreshList();
     return isDone;

@@ -13,7 +13,7 @@ struct PictureNumbers {
     std::uint32_t height, width;
     /// 1 for gray, 3 for blue, green and red.
     std::uint32_t bytesPerPixel;
-    /// Pictures per second, as an integer.
+    /// Pictures per second, as an integer. If both rates are 0, there are 30.
     std::int32_t wholeRate;
     /// Pictures per second. If not 0, this is used instead of `wholeRate`.
     double exactRate;

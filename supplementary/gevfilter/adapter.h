@@ -42,7 +42,8 @@ public:
     void removeEntries(std::uint32_t ring);
     std::size_t entriesOf(uid_t user) const;
 
-    /// Returns a file that is readable when packets have arrived, or -1 while there are no entries.
+    /// Returns a file descriptor that is readable when packets have arrived, or -1 while there are no
+    /// entries.
     int handle() const { return m_socket ? m_socket->handle() : -1; }
     void receive(const UdpSockets& sockets);
     /// Must be called after an error. Returns false if the adapter no longer exists.

@@ -15,7 +15,7 @@ struct RequestHeader {
 struct ResponseHeader {
     std::uint32_t status, size;
 };
-/// Valid requests are never this large.
+/// Size of the largest accepted input, in bytes. No request needs that much.
 constexpr std::uint32_t maxInputSize = 4096;
 
 ucred peerProcess(int connection) {

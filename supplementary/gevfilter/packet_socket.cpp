@@ -22,7 +22,7 @@ namespace {
 constexpr std::size_t blockSize = 512 << 10;
 /// The kernel hands over a block when it is full, or this long after its first packet.
 constexpr unsigned handOverMilliseconds = 2;
-/// These blocks last for 120 ms in which this process gets no processor time, even if they are handed over
+/// Enough blocks for 120 ms in which this process gets no processor time, even if each block is handed over
 /// almost empty.
 constexpr std::size_t blockCount = 64;
 

@@ -45,6 +45,6 @@ private:
     const FileHandle m_socket;
     std::unique_ptr<std::byte, Unmap> m_blocks;
     std::size_t m_nextBlock = 0;
-    /// Number of datagrams before that block.
+    /// Number of datagrams received before the block `m_nextBlock`.
     std::uint64_t m_datagrams = 0;
 };

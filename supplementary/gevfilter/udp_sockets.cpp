@@ -57,7 +57,8 @@ bool UdpSockets::guard(SocketEntry& entry, int adapter) {
     entry.guard = std::make_shared<FileHandle>(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     const int handle = entry.guard->number();
     setsockopt(handle, SOL_SOCKET, SO_BINDTOIFINDEX, &adapter, sizeof adapter);
-    // Use any loopback address, because no other program can use the port at all of them.
+    // Use a random loopback address. Other programs may use the port at some of these addresses, but can't
+    // occupy each of them separately.
     constexpr in_addr_t loopback = 0x7F000000;
     std::random_device random;
     for (int attempts = 3; attempts > 0; --attempts) {

@@ -8,9 +8,9 @@
 #include <chrono>
 
 /// One camera of the program that was set up under pylon. It differs from other GenICam cameras in its
-/// settings (`PylonDriverConfig`), in the time of its frames, which comes from the camera's clock
-/// (`CameraClock`), and in its short queue of waiting frames. Where its settings page has to differ, the page
-/// checks `GenicamCameraManager::isPylon`.
+/// settings (`PylonDriverConfig`) and its short queue of waiting frames. Also, the time of its frames comes
+/// from the camera's clock (`CameraClock`) without a setting for this. Where its settings page has to differ,
+/// the page checks `GenicamCameraManager::isPylon`.
 class PylonDriverDevice : public GenicamDriverContext {
 public:
     explicit PylonDriverDevice(const DeviceDriver::Host& host);

@@ -101,8 +101,8 @@ struct OpenParameters {
 
 /// The driver's name, as shown by hosts.
 extern const char* const label;
-/// Opens a camera. Returns null if the user canceled the setup of a new one. A stored camera is opened even
-/// if it isn't connected.
+/// Opens a camera. Returns null if the user cancels this. A stored camera can be opened even if it isn't
+/// connected.
 std::unique_ptr<Device> openDevice(const Host& host, const OpenParameters& parameters);
 
 } // namespace DeviceDriver

@@ -18,7 +18,7 @@ public:
     const VideoNode& node() const { return m_node; }
     const CaptureDevice& device() const { return m_device; }
     bool isConnected() const;
-    /// Selects a mode according to the settings. Must not be called while the device is streaming.
+    /// Selects a mode according to the settings. It takes effect the next time that `start` is called.
     void chooseMode(const DirectShowConfig& config);
     /// Returns true if the device still offers the selected mode. Other programs can change what the device
     /// sends.

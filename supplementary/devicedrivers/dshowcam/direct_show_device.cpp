@@ -269,7 +269,7 @@ void DirectShowDevice::reconnect() {
         if (!m_preparedFormat || isUsable)
             return;
         try {
-            // An open dialog is using the source.
+            // Wait until an open dialog is closed, because dialogs use the source.
             if (!m_isDialogOpen) {
                 openSource();
                 if (m_source->format() == m_preparedFormat)
@@ -327,7 +327,7 @@ void DirectShowDevice::configureSource(QWidget* parent) {
 FrameFormat DirectShowDevice::format() const {
     if (m_source)
         return m_source->format();
-    // The device isn't connected. Return the format that it will probably have.
+    // The device isn't available. Return the format that it will probably have.
     const DirectShowConfig settings = config().settings;
     FrameFormat expected{.type = &pixelTypeAt(settings.pixelType)};
     if (settings.width > 0 && settings.height > 0) {

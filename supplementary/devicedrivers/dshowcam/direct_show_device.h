@@ -19,8 +19,8 @@ namespace DirectShow {
 /// One camera of the program: a webcam, a frame grabber or any other video device. The driver uses the
 /// system's interface for these devices, V4L2, directly.
 ///
-/// The open device is a `CaptureSource`. The main thread only changes it during a `SourceChange`, which keeps
-/// the acquisition thread from using it.
+/// The open device is a `CaptureSource`. During an acquisition, the main thread only changes it within a
+/// `SourceChange`, which keeps the acquisition thread from using it.
 class DirectShowDevice : public DeviceDriver::Device, public DeviceDriver::HostBufferFiller {
 public:
     explicit DirectShowDevice(const DeviceDriver::Host& host);

@@ -31,7 +31,8 @@ public:
     /// Selects the pixel type of a gray device. For other devices, selects the type chosen by the user.
     void proposePixelType();
     bool isDeviceGray() const { return m_grayType.has_value(); }
-    /// Sets what the two buttons do. They are disabled while another device is selected.
+    /// Sets what the buttons "Configure Video Source" and "Configure Capture Pin" do. Both are disabled while
+    /// another device is selected.
     void allowSourceDialogs(const std::function<void()>& configureSource,
                             const std::function<void()>& configurePin);
     /// Disables the settings that can't be changed while the camera is being recorded.

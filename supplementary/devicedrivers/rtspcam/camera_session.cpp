@@ -24,7 +24,7 @@ constexpr auto keepAliveInterval = 5s;
 constexpr auto streamCheckTimeout = 2s;
 /// If no pictures arrive for this long, the stream is set up again, even if the camera still knows it. If the
 /// pictures stop again afterwards, the camera may just send them rarely. The timeout is therefore doubled
-/// each time, up to the maximum.
+/// each time, up to the maximum, until pictures arrive steadily again.
 constexpr auto initialLossTimeout = 10s, maxLossTimeout = 60s;
 /// If not a single picture has arrived after this time, a firewall may be blocking them.
 constexpr auto firewallTimeout = 5s;
@@ -290,7 +290,7 @@ void CameraSession::watch(Stream& stream, const Settings& settings, int number) 
             return Clock::now() - stream.reception->lastPacketTime() > time;
         };
         hadPackets = hadPackets || stream.reception->hasPackets();
-        // If packets arrived earlier, there is no firewall, but a problem with the camera.
+        // If packets have arrived before, the problem isn't a firewall, but the camera itself.
         const bool isBlocked = !hadPackets && hasNoPacketsFor(firewallTimeout);
         secondsWithPackets = hasNoPacketsFor(streamCheckTimeout) ? 0 : secondsWithPackets + 1;
         if (secondsWithPackets > 5)

@@ -17,9 +17,9 @@
 class SessionControl;
 class NetworkAxisRtsp;
 
-/// The stream of one camera. Only the session's own thread communicates with the camera: it sets up the
-/// stream, keeps it alive, and sets it up again when it is lost. Other threads don't wait for the camera,
-/// except in `waitForStream` and in the destructor.
+/// The stream of one camera. Only the session's own thread uses the control connection to the camera: it sets
+/// up the stream, keeps it alive, and sets it up again when it is lost. Other threads don't wait for the
+/// camera, except in `waitForStream` and in the destructor.
 ///
 /// A session is in one of four phases:
 /// - `Idle`: the stream isn't needed.
@@ -28,14 +28,14 @@ class NetworkAxisRtsp;
 /// - `Failed`: the stream couldn't be set up. If `waitForStream` is called next, it only reports the reason.
 ///   Any other request tries again, but not until a minute after a password was rejected.
 ///
-/// `end` returns to `Idle` from any phase. So does the thread if the stream wasn't used or requested for ten
-/// seconds.
+/// `end` returns to `Idle` from any phase. While starting or streaming, the thread does the same if the
+/// stream wasn't used or requested for ten seconds.
 class CameraSession {
 public:
     using Clock = std::chrono::steady_clock;
 
     struct Settings {
-        /// If it contains a password, the session moves it to the password store.
+        /// If it contains a password, the session saves that in the password store.
         CameraUrl url{{}};
         /// The first port to try for receiving the stream.
         int firstPort = 0;

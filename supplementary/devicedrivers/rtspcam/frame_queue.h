@@ -10,9 +10,9 @@
 #include <mutex>
 #include <optional>
 
-/// The frames that were received from a camera, until the driver takes them. If the driver doesn't take them
-/// for two seconds, all of them are dropped. The queue then continues with the next key frame, because the
-/// frames before it can't be decoded without the dropped ones. Thread-safe.
+/// The frames that were received from a camera, until the driver takes them. If the oldest one has waited for
+/// more than two seconds when another arrives, all waiting frames are dropped. The queue then continues with
+/// the next key frame, because the frames before it can't be decoded without the dropped ones. Thread-safe.
 class FrameQueue {
 public:
     struct Entry {

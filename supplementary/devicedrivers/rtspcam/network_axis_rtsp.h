@@ -19,8 +19,8 @@ public:
                     const Rtp::SenderFilter& choice, const DeviceDriver::Host& host, FrameQueue& frames);
     ~NetworkAxisRtsp();
 
-    /// Returns when the latest packet with picture data arrived. Reports don't count, because they continue
-    /// after the pictures have stopped.
+    /// Returns when the latest packet with picture data arrived or, before the first one, when the reception
+    /// began. Reports don't count, because they continue after the pictures have stopped.
     Clock::time_point lastPacketTime() const { return m_lastPacket; }
     bool hasPackets() const { return m_hasPackets; }
     /// Returns why the packets contain no usable frames, or null if there is no problem.

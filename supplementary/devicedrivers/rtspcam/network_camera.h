@@ -30,8 +30,8 @@ public:
     bool setUp(QWidget* parent);
     int showDialog(QWidget* parent, StreamingDeviceInfo& info) override;
     void describe(StreamingDeviceInfo& info) const;
-    /// Makes the host end the live acquisition before a recording, so that the recording begins with a key
-    /// frame.
+    /// Returns 1, which makes the host restart a live acquisition for each recording, so that the recording
+    /// begins with a key frame. The host may skip the restart if it already has a key frame.
     int flags() const override { return 1; }
 
     void notify(DeviceDriver::Notification notification) override;

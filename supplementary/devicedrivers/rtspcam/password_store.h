@@ -17,7 +17,7 @@ public:
     /// Throws an exception if the password can't be stored.
     void setPassword(const QByteArray& user, const QByteArray& host, const QByteArray& password) const;
 
-    /// Ends all waits for the keyring, including future ones. Thread-safe.
+    /// Ends this object's waits for the keyring, including future ones. Thread-safe.
     void cancel();
 
 private:

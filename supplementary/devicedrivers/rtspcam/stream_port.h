@@ -19,8 +19,8 @@ public:
     ~StreamPort();
 
     int number() const { return m_number; }
-    /// Starts receiving a stream. Throws an exception if its port is in use. Returns the SSRCs of packets
-    /// that were received at this port before.
+    /// Starts receiving a stream. Throws an exception if its port is in use or its multicast group can't be
+    /// joined. Returns the SSRCs of packets that were received at this port before.
     std::set<std::uint32_t> listenTo(const RtspTransport& transport);
     /// Sends an empty RTP packet to the port from which the camera will send its pictures. Firewalls and
     /// routers then treat the pictures as replies and let them in. Call this after `listenTo`.

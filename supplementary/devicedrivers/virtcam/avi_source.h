@@ -38,7 +38,7 @@ public:
     /// empty result at the end, for a damaged picture, which is then skipped, and when `stop` becomes true.
     std::optional<Picture> next(const std::atomic<bool>& stop);
     bool isAtEnd() const;
-    /// Returns to the first picture.
+    /// Makes `next` continue with the first picture.
     void rewind();
 
 private:

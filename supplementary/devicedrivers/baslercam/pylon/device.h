@@ -67,7 +67,7 @@ public:
 
 private:
     const CDeviceInfo m_info;
-    /// True from the first attempt to open the device, even if that fails.
+    /// True from an attempt to open the device, even a failed one, until `Close`.
     bool m_isOpened = false;
 };
 

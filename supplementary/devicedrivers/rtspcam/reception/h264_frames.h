@@ -32,8 +32,8 @@ private:
     void addFragment(Bytes fragment);
     /// Ignores all further fragments of the current unit.
     void closeFragmentedUnit();
-    /// Returns false if the unit isn't part of a picture. `data` is the data after the unit's header, or the
-    /// beginning of it.
+    /// Adds the header of a new slice to the picture. Returns false if the unit isn't a slice. `data` is the
+    /// data after the header, or the beginning of it.
     bool beginSlice(std::uint8_t header, Bytes data);
     void appendToSlice(Bytes bytes);
     void storeParameterSet(Bytes unit);

@@ -3,7 +3,8 @@
 namespace Rtp {
 
 bool SenderFilter::accepts(const Sender& sender, Clock::time_point now) {
-    // Some cameras don't send their stream as announced. If no better packets arrive, accept these.
+    // Some cameras don't send their stream as announced. Accept such packets if no better ones arrive within
+    // this time.
     constexpr std::chrono::seconds senderTimeout(1);
     if (sender != m_chosen) {
         if (rank(sender) <= m_rank && now - m_lastTime < senderTimeout)

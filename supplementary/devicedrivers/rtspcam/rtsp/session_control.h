@@ -11,8 +11,8 @@
 #include <optional>
 #include <vector>
 
-/// Thrown if the camera rejects the user name or the password. Don't try again immediately, because the
-/// camera may lock the account after a few attempts.
+/// Thrown if the camera denies access, for example because the password is wrong. Don't try again
+/// immediately, because the camera may lock the account after a few attempts.
 class AccessDenied : public Common::GeneralException {
 public:
     using GeneralException::GeneralException;
@@ -40,8 +40,8 @@ public:
         : m_url(url), m_credentials{url.user, url.password}, m_connection(connection) {}
 
     /// Sets up a stream to `clientPort`, unless the camera specifies another port. `previousSession` is an
-    /// earlier session whose connection was lost. It is ended first, because the camera may still be sending
-    /// its stream.
+    /// earlier session whose connection was lost, or empty. It is ended before the new stream is set up,
+    /// because the camera may still be sending the old one.
     void describeAndSetup(int clientPort, QByteArray previousSession = {});
     void playStream();
     /// Keeps the camera from ending the session. Some cameras require a GET_PARAMETER request for this.

@@ -15,7 +15,7 @@ constexpr int frameSize = 64 * 48, frameCount = 8, damagedFrame = 5;
 class PylonFramesTest : public PylonTest {
 protected:
     /// Sends frames that are filled with their numbers. Their timestamps are 5,000,000 ticks apart. One frame
-    /// lacks its first packet.
+    /// lacks its first packet of pixels.
     void sendDamagedFrames() {
         peer->onAcquisition([this](bool isStarted) {
             if (!isStarted)

@@ -169,7 +169,7 @@ TEST_F(NetworkCameraDriverTest, KeepsTheSessionsOfManyCamerasAlive) {
 
 TEST_F(NetworkCameraDriverTest, IgnoresAnOlderStreamToTheSamePort) {
     constexpr int number = 40, port = 57000 + number;
-    // If a program is killed, the camera continues its stream.
+    // Simulate a program that was killed. Its camera continues to send to the port.
     const TestNetworkCamera older({"--size", "320x240"}), camera;
     Common::TcpSocket connection(QHostAddress("127.0.0.1"), std::uint16_t(older.port()), 10s,
                                  [] { return false; });
@@ -283,7 +283,7 @@ TEST_F(NetworkCameraDriverTest, ResumesWhenTheCameraIsAvailableAgain) {
     PasswordStore().setPassword("viewer", host, "pw");
     const DeviceHandle device = open(camera.url("viewer"));
     ASSERT_TRUE(device->prepareRecord(false)) << device->errorString().toStdString();
-    // This happens if the keyring is locked together with the screen.
+    // Simulate a keyring that was locked together with the screen: it no longer returns the password.
     PasswordStore().setPassword("viewer", host, "");
     Common::FrameHandle frame;
     auto record = nextRecord(*device, frame);

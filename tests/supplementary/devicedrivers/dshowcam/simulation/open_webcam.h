@@ -27,7 +27,7 @@ public:
     /// Returns 0 or an error number.
     int request(unsigned long code, void* argument);
     void* map(void* address, std::size_t size, int protection, int flags, off_t offset);
-    // Must be called after the webcam has changed
+    // Called when the state of the webcam changes
     void makeUpForTime();
     void setTimer();
     void fail();
