@@ -28,7 +28,7 @@ public:
         m_process.kill();
         m_process.waitForFinished();
     }
-    /// Starts the camera, at the same port as before.
+    /// Starts the camera. After `end`, it uses the same port as before.
     void start() {
         QStringList command = m_commandPrefix.split(' ', Qt::SkipEmptyParts);
         command << "/usr/bin/python3" << NETWORK_CAMERA << "--address" << m_address << "--port"

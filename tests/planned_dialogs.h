@@ -12,8 +12,9 @@
 #include <deque>
 #include <functional>
 
-/// Handles the dialogs that open during a test with the planned actions, one after the other. An unexpected
-/// dialog is rejected, or answered with the button passed to `onUnexpected`. Progress dialogs are ignored.
+/// Performs the planned actions in the dialogs that open during a test, one action for each dialog. An
+/// unexpected dialog is rejected, or answered with the button passed to `onUnexpected`. Progress dialogs are
+/// ignored.
 class PlannedDialogs {
 public:
     using Action = std::function<void(QDialog&)>;

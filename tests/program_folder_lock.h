@@ -3,8 +3,8 @@
 #include <QCoreApplication>
 #include <QLockFile>
 
-/// Used by tests that add files next to the modules, or that need this folder without such files. All test
-/// programs share the folder and run at the same time.
+/// Reserves the folder of the modules for one test. Used by tests that add files there, or that need the
+/// folder without such files, because all test programs share it and run at the same time.
 class ProgramFolderLock {
 public:
     ProgramFolderLock() { m_file.lock(); }

@@ -46,7 +46,8 @@ struct Export::Impl {
     void read();
     std::uint64_t firstNeeded();
     std::optional<ExportedFrame> readFrame(std::uint64_t number);
-    /// The data type of the first frame. If `holdsOneSize` is true, the others must be the same.
+    /// The data type of the first frame. If `holdsOneSize` is true, the others must have the same size and
+    /// pixel format.
     Common::DataTypeHandle dataType;
     /// Counts a skipped frame, and keeps the reason for the first one.
     void skipFrame(const std::string& why);
@@ -91,8 +92,8 @@ Export::Impl::Impl(const ExportSettings& request, CameraKey key,
         (request.stopTime.ticks() && request.stopTime < stream.lastTime &&
          !camera->frameNumberAtTime(request.stopTime, &lastFrame, nullptr)))
         Common::raiseUnlogged(failure + ". Its frames can't be found.");
-    // The range starts after the clock was set back and ends before that. Export all frames, which is more
-    // than the user has asked for.
+    // If the clock was set back during the recording, the frame at the end of the range can come before the
+    // one at its start. Export all frames then, which is more than the user has asked for.
     if (lastFrame < first) {
         first = 0;
         lastFrame = stream.frameCount - 1;
@@ -194,8 +195,8 @@ void Export::Impl::read() {
 
 /// Returns the first frame that must be exported so that `firstFrame` can be decoded. The native format
 /// stores H.264 frames as they are, and they can only be decoded from a key frame on. If a camera refreshes
-/// its picture bit by bit, the picture isn't complete until the next key frame, so one more key frame is
-/// needed.
+/// its picture bit by bit, the picture isn't complete until the next key frame, so the export must start one
+/// key frame earlier.
 std::uint64_t Export::Impl::firstNeeded() {
     std::uint64_t first = firstFrame;
     std::optional<std::uint64_t> next;

@@ -257,7 +257,7 @@ void ExportControl::onFinished(CameraKey camera, Export::Outcome outcome) {
         startCompletingFiles();
 }
 
-/// Completes the files that several cameras share, in the background. It can take a memory stick long to
+/// Completes the files that several cameras share, in the background. A memory stick can take a long time to
 /// store everything, and a power failure before that would destroy the pictures.
 void ExportControl::startCompletingFiles() {
     m_closing = Common::runInBackground([filter = m_request->filter,

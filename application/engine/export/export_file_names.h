@@ -40,7 +40,8 @@ private:
     QString m_folder;
     /// The path up to the part that is different for each frame.
     QString m_prefix;
-    /// Contains the start time if only a part of the stream is exported.
+    /// Contains the start time, unless each frame has its own file or the request names exactly the times of
+    /// the stream's first and last frame.
     QString m_start;
     /// How often each name that contains only a time was used.
     QHash<QString, int> m_timesUsed;

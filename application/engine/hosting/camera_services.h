@@ -24,7 +24,7 @@ public:
     /// Null restores the base class.
     static void install(std::unique_ptr<CameraServices> services);
 
-    // These functions throw "Invalid camera (key:…)" for an unknown key.
+    // The following four functions throw "Invalid camera (key:…)" for an unknown key.
 
     /// Reads a frame of a review camera and decompresses it.
     virtual Common::FrameHandle readFrame(CameraKey camera, std::uint64_t frameNumber);

@@ -32,7 +32,8 @@ public:
     /// Returns the compressed frame. Its buffer takes as much memory as the original frame or, with
     /// `exactCopy`, only as much as the compressed data. Throws if the filter rejects the frame.
     Common::FrameHandle compress(Common::FrameHandle frame, bool exactCopy, int* length);
-    /// Throws if the filter can't decompress the frame.
+    /// Throws if the filter can't decompress the frame. If its module has no function for that, all bytes of
+    /// the returned image are 0.
     Common::FrameHandle decompress(Common::FrameHandle stored);
 
 private:

@@ -23,7 +23,7 @@ struct DriverFunctions {
     DeviceDriver::SdNotify sdNotify = nullptr;
     DeviceDriver::SdGeneralControl sdGeneralControl = nullptr;
 
-    /// Loads the module. Throws if the file isn't a library. Returns an error message if the library isn't a
-    /// camera driver, and an empty string on success.
+    /// Loads the module. Throws if the file can't be loaded as a library. Returns an error message if the
+    /// library isn't a camera driver or lacks a required function, and an empty string on success.
     QString load(const QString& path);
 };

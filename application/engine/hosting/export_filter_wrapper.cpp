@@ -166,9 +166,9 @@ bool ExportFilterWrapper::mayWriteTo(const QString& path) {
     std::lock_guard oneAtATime(m_askMutex);
     if (const std::optional<bool> answer = rememberedAnswer())
         return *answer;
-    // The question may still be in the event queue when this wait and the operation have ended. It only holds
-    // a weak pointer. Otherwise, a question that is never asked could destroy the filter after the
-    // application.
+    // The question may still be in the event queue when this wait and the operation have ended. So it only
+    // holds a weak pointer to the filter. Otherwise, a question that is never asked could keep the filter
+    // until after the application is destroyed.
     const auto answer = std::make_shared<std::optional<bool>>();
     const auto ask = [filter = weak_from_this(), path, answer] {
         const Handle self = filter.lock();

@@ -76,7 +76,8 @@ public:
     /// Returns false if the filter couldn't complete the output.
     bool closeInstance(int instance);
 
-    /// Forgets the user's answers about existing files. Call this at the start of an operation.
+    /// Forgets the user's answers about existing files, and allows writing again after `cancelWriting`. Call
+    /// this at the start of an operation.
     void resetOverwriteAnswers();
     /// Skips all further frames, and ends every wait for the user's answer. Call this at the end of an
     /// operation, so that the main thread can join a thread that is waiting for an answer.

@@ -26,7 +26,7 @@ public:
     bool isFrameOverdue(double milliseconds) const {
         return areFramesRequested(milliseconds) && milliseconds - m_latest > m_frameTimeout;
     }
-    /// Returns false until the first window is complete.
+    /// Returns false until the first window is complete, and after `stop`.
     bool isValid() const { return m_isValid; }
 
 private:

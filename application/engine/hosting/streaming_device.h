@@ -43,7 +43,7 @@ public:
     static constexpr std::chrono::seconds stopTimeout{10};
 
     /// Opens the device. Throws if the module can't be found or the device can't be opened. If the driver
-    /// doesn't open a new device but reports no error, throws `DeviceNotCreated`.
+    /// returns no device for a new camera, but doesn't throw either, throws `DeviceNotCreated`.
     ///
     /// `created` is set to true if the driver has set up a new device. `configuration` is the camera's stored
     /// configuration, or null. `savedInfo` is only used if `newDevice` is false. `cameraKey` is 0 in the

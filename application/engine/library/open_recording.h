@@ -12,8 +12,8 @@ namespace Ostrel {
 /// its file stores the event markers and the streams' conversions. Main thread only.
 class OpenRecording {
 public:
-    /// Called at the end of the program. Waits for a moment, so that the user's last changes can reach the
-    /// drive.
+    /// Called at the end of the program. Waits up to `fileCloseTimeout`, so that the user's last changes can
+    /// reach the drive.
     ~OpenRecording();
 
     /// Closes the open recording and opens this one. Throws on failure, and returns false if the user

@@ -40,8 +40,9 @@ void warn(const QString& message) {
     showMessage(Common::Log::Warning, message.toStdString(), renameTopic);
 }
 
-/// Returns the folders below the review directory that contain nothing but this recording, starting with the
-/// inner one: the folder of its format, and the folder with its name. All other folders belong to the user.
+/// Returns the folders below the review directory that were created for this recording, starting with the
+/// inner one: the folder of its format, and the folder with its name. They are recognized by their names. All
+/// other folders belong to the user.
 std::vector<QDir> ownFolders(const QFileInfo& file, const QString& name, const QString& reviewDirectory) {
     std::vector<QDir> folders;
     QDir folder = file.absoluteDir();

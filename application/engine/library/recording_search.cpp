@@ -55,8 +55,8 @@ RecordingSearch::RecordingSearch(std::function<void(const Results&)> onLateResul
 
 void RecordingSearch::start(const QString& directory, const Reader& reader) {
     const std::shared_future<void> change = m_changes[QDir::cleanPath(directory)];
-    // Start a new search if the running one would give outdated results, because files are being changed or
-    // some of them were marked as known. Otherwise, use the running one.
+    // Keep the running search, unless its results would be wrong or incomplete: it may list files that are
+    // just being renamed or deleted, and it ignores everything that was marked as known.
     if (const auto running = m_searches.find(directory);
         running != m_searches.end() && running->second.known.empty() && (!change.valid() || isReady(change)))
         return;

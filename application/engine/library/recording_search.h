@@ -52,8 +52,9 @@ public:
     void start(const QString& directory, const Reader& reader);
     /// Searches for one recording in a review directory. `path` is its file or folder.
     void start(const QString& directory, const QString& path, const Reader& reader);
-    /// Call this after the recordings in `path` were listed or changed by other code. A search that is
-    /// running may have looked there too early, so its results for `path` are ignored.
+    /// Makes running searches of review directories ignore `path`, a file or folder. Call this if the list
+    /// already contains the current state of the recordings there, because such a search may have looked
+    /// there too early.
     void markKnown(const QString& path);
     /// Returns the results that are available within `timeout`. The others are passed to the callback later.
     Results found(std::chrono::milliseconds timeout);

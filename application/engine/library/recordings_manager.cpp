@@ -251,8 +251,8 @@ void RecordingsManager::Impl::search(const QString& directory) {
         searches.start(directory, nativeReader);
 }
 
-/// Lists the search results. They replace the recordings that were listed for the same files, except for
-/// `kept`.
+/// Lists the search results. They replace everything that was listed from the searched places, except for
+/// `kept` and for what was marked as known during the search.
 void RecordingsManager::Impl::listFound(const RecordingSearch::Results& results, const RecordingKey& kept) {
     const RecordingMap recordingsBefore = recordings;
     RecordingSearch::Recordings found;

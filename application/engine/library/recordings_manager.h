@@ -96,13 +96,14 @@ public:
     boost::shared_ptr<FileSink> readerFor(const FileSink::Settings& format);
     /// Returns false if there is already a recording with this key. That one is kept.
     bool addRecording(const RecordingKey& key, const boost::shared_ptr<RecordingInfo>& recording);
-    /// Adds a recording that has just finished. `path` is its file or its folder. The recording replaces
-    /// others with the same name, unless it is only a copy on another drive (`isCopy`).
+    /// Adds a recording that has just finished. `path` is its file, or a folder whose recordings are all
+    /// added. They replace others with the same name, unless they are only copies on another drive
+    /// (`isCopy`). With `open`, the first one is opened.
     void addRecording(const QString& path, const boost::shared_ptr<FileSink>& reader, bool open,
                       int directoryIndex, bool isCopy = false);
     /// Adds a finished recording once its drive responds, without waiting for it. If there is another
-    /// recording with the same name by then, that one is kept. `directory` is the review directory that
-    /// contains the recording.
+    /// recording with the same name by then, that one is kept. `directory` is the folder that the user has
+    /// chosen for recordings or exports. It doesn't have to be a review directory.
     void addWhenDriveResponds(const QString& path, const boost::shared_ptr<FileSink>& reader,
                               const QString& directory);
     /// Adds an exported file in the native format, if it is in a review directory.
@@ -125,7 +126,8 @@ public:
     /// Returns -1 if `path` isn't a review directory.
     int reviewDirectoryIndex(const QString& path) const;
     QString reviewDirectoryPath(int index) const;
-    /// The index of the only directory whose recordings are listed; -1: all directories are listed.
+    /// Returns the index of the only directory whose recordings are listed, or -1 if all directories are
+    /// listed.
     int reviewFilterIndex();
     void setReviewFilter(int index);
 

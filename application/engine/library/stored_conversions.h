@@ -18,7 +18,7 @@ class StoredConversions {
 public:
     explicit StoredConversions(const boost::shared_ptr<FileSink>& reader);
     void store(const Lumetra::ExportFilter::CameraData& stream);
-    /// Ready once all conversions are stored in the file. The reader must stay open until then.
+    /// Ready once no conversion is waiting to be stored any more. The reader must stay open until then.
     std::shared_future<void> areStored() const { return m_areStored; }
 
 private:

@@ -102,8 +102,9 @@ void ReviewManager::wakeAll() {
     m_changed.notify_all();
 }
 
-/// Returns true if no other camera has an earlier frame to show. Frames without a time are shown immediately,
-/// and other cameras don't wait for them.
+/// Returns true if no other camera can have an earlier frame to show. Until a camera has shown its first
+/// frame after a jump, the time of its next frame is unknown, so the others wait for it. Frames without a
+/// time are shown immediately, and other cameras don't wait for them.
 bool ReviewManager::isFirst(const Camera& camera) const {
     return camera.next == noTime || std::ranges::all_of(m_cameras, [&](const auto& entry) {
                const Camera& other = entry.second;

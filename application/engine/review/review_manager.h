@@ -37,7 +37,8 @@ public:
 
     /// Called when the user has moved the time line. All cameras continue from there.
     void onFrameLocatorChanged(Common::Timestamp time);
-    /// Called when the user has selected another part of the recording. That part is reviewed from now on.
+    /// Called when the time line has moved to another part of the recording. That part is reviewed from now
+    /// on.
     void setSpan(Common::Timestamp start, Common::Timestamp stop);
 
     // Called by the reviews

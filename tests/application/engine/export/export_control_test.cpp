@@ -27,7 +27,7 @@ protected:
         EXPECT_TRUE(file.open(QIODevice::WriteOnly));
         return file.fileName();
     }
-    /// Returns the filter's calls without their paths. Calls for single frames aren't included.
+    /// Returns the filter's calls without their paths. `openInstance` and `writeFrame` aren't included.
     static std::vector<std::string> outputs() {
         std::vector<std::string> outputs;
         for (const std::string& call : fakeExportFilter.takeCalls())

@@ -288,8 +288,8 @@ TEST_F(ExportTest, CanBeDestroyedWhileWaitingForAWindowOrTheUser) {
     window.rejectsFrames = true;
     QFile existing(folder.filePath("Recording_2024-05-01_13_45_10_Cam_1_01.fake"));
     ASSERT_TRUE(existing.open(QIODevice::WriteOnly));
-    // The export first waits for a window that rejects its frames, and then for the user's answer about a
-    // file.
+    // The first export waits for a window that rejects its frames, and the second one for the user's answer
+    // about an existing file.
     for (const bool asks : {false, true}) {
         filter->resetOverwriteAnswers();
         const ExportSettingsHandle settings = request();

@@ -29,7 +29,7 @@ Common::FrameHandle frame(bool compressible = true) {
     return Common::Frame::create(dataType, image, Common::Timestamp(77), 5);
 }
 
-/// Simulates a user who finds the missing module in this file.
+/// Simulates a user who is asked for a missing module and selects the file `found`.
 struct Finder : Ostrel::Questions {
     QString found;
     QString* informed;

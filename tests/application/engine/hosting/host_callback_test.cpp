@@ -15,7 +15,7 @@ using DeviceDriver::HostHandle;
 
 namespace {
 
-/// Calls the host like a driver, with the arguments that at least one request uses.
+/// Calls the host like a driver. The arguments that no request uses are 0.
 int ask(int code, HostHandle host, int value, std::int64_t flag, const void* p1 = nullptr,
         const void* p2 = nullptr, const void* p3 = nullptr) {
     return StreamingDevice::hostCallback(code, host, value, 0, 0, flag, const_cast<void*>(p1),

@@ -147,8 +147,8 @@ TEST_F(RecordingsManagerTest, PrefersARecordingToItsExportedCopy) {
     recordings.loadRecordings();
     EXPECT_EQ(recordings.recordingInfo("run")->path, recorded);
     EXPECT_TRUE(recordings.deleteRecordings({"run"}));
-    // The exported copy isn't listed immediately. Otherwise, the user might think that the recording still
-    // exists, and delete its copy, too.
+    // The exported copy isn't listed until the next search. Otherwise, the user might think that the
+    // recording still exists, and delete its copy, too.
     EXPECT_FALSE(QTest::qWaitFor([this] { return !listed().isEmpty(); }, 500));
     recordings.loadRecordings();
     ASSERT_THAT(listed(), ElementsAre("run"));
@@ -167,7 +167,7 @@ TEST_F(RecordingsManagerTest, KeepsChangesMadeDuringASlowSearch) {
     std::optional<UnresponsiveDrive> drive;
     const auto beginSearch = [&] {
         drive.emplace(path("Library/slow/one").toStdString());
-        // By then, the search has read the outer folder.
+        // After this timeout, the search has read the outer folder.
         recordings.loadRecordings(std::chrono::milliseconds(200));
     };
     beginSearch();

@@ -248,7 +248,7 @@ TEST_F(ReviewTest, DelaysCamerasThatStartedRecordingLater) {
         for (const Shown& frame : review.screen.frames()) {
             if (frame.camera == 1)
                 now = frame.milliseconds;
-            // The first frame of this camera is shown from the beginning.
+            // The second camera shows its first frame from the beginning.
             EXPECT_TRUE(frame.milliseconds == 500 || frame.milliseconds <= now + 200) << frame.milliseconds;
         }
     }
