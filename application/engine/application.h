@@ -60,7 +60,8 @@ public:
     /// Starts the program's log file and makes it the log of the process. This object becomes the log's
     /// listener.
     void startLog();
-    /// Ends the startup. From now on, changes to cameras and recordings are stored and reported by signals.
+    /// Ends the startup. From now on, changes to cameras are stored, and changes to the lists of cameras and
+    /// recordings are reported by signals.
     void setInitialized();
     /// Thread-safe.
     bool isInitialized() const;

@@ -33,8 +33,8 @@ bool BlockingWork::processEventsUntilDone(const QString& what,
             progress = Questions::instance().showProgress(QCoreApplication::applicationName(), "Cancel");
             progress->update(what + " ...", 0, 0);
         }
-        // Ignore user input until the window is shown. Otherwise, a second click could start the same work
-        // again.
+        // Don't process user input until the window is shown. Otherwise, a second click could start the same
+        // work again.
         QCoreApplication::processEvents(!what.isEmpty() && !progress ? QEventLoop::ExcludeUserInputEvents
                                                                      : QEventLoop::AllEvents);
         if (progress && progress->isCanceled())

@@ -10,9 +10,9 @@
 #include <optional>
 
 // The main thread must not wait for a drive: a sleeping disk can take ten seconds to respond, and a
-// disconnected network drive never does. So all work that accesses a drive runs on a background thread that
-// is never joined. Such a thread must own everything it uses: capture copies and shared pointers, never
-// `this` or references.
+// disconnected network drive never does. So work that may have to wait for a drive runs on a background
+// thread that is never joined. Such a thread must own everything it uses: capture copies and shared pointers,
+// never `this` or references.
 //
 //   situation                                         use
 //   the user has clicked and needs the result         runWithProgress
@@ -21,15 +21,18 @@
 //   an object is destroyed                            destroyInBackground
 //   a recording starts                                DestinationCheck, FileSink::tryConversions
 //   a conversion filter reads a file                  FileContent
-//   a recording or an export writes its files         a thread of its own, which RecordingFinisher or
-//                                                     ExportControl abandons if the drive doesn't respond
+//   a recording or an export writes its files         a thread of its own. If the user cancels and the drive
+//                                                     doesn't respond, RecordingFinisher or ExportControl
+//                                                     abandons this thread
 //
 // `runWithProgress` and `runWithTimeout` process events while they wait. Afterwards, the caller must check
 // whether its assumptions still hold, and it must expect to be called again in the meantime.
 //
-// In a few places, the main thread does wait for a drive, but only for a short time: up to one second for the
-// review directories (`RecordingsManager::loadRecordings`), up to two seconds for the files of a conversion
-// whose result it shows (`FileContent`), and at the end of the program for the last changes to be stored.
+// In a few places, the main thread does wait for a drive, but only for a limited time: up to one second for
+// the review directories (`RecordingsManager::loadRecordings`), up to two seconds for the files of a
+// conversion whose result it shows (`FileContent`), and at the end of the program until the open recording is
+// closed and the last changes are stored. The main thread also creates the files of a new recording, but only
+// after their drives have responded.
 
 namespace Ostrel {
 

@@ -13,7 +13,8 @@ enum class Operation : std::int32_t {
     Record = 2,
     Review = 3,
     Export = 4,
-    /// Reported once, for camera 0, when a recording starts to stop.
+    /// Passed to `OperationManager::sigStopOperation` once, with camera 0, when recording ends. The last
+    /// frames may still have to be written. Not reported when the next recording takes over automatically.
     StoppingRecord = 5,
 };
 

@@ -17,7 +17,7 @@ class FileSink;
 /// Starts and stops everything that cameras do: live acquisition, recording, review and export. Other code
 /// also uses this class to find out what is running.
 ///
-/// It owns a class for each of these operations, which does the work: `LiveCameras`, `RecordingControl`,
+/// It owns an object for each of these operations, which does the work: `LiveCameras`, `RecordingControl`,
 /// `ReviewControl` and `ExportControl`. Owned by the application. Main thread only. Functions that check
 /// whether a camera is in use accept 0 for any camera.
 class OperationManager : public QObject {
@@ -61,7 +61,8 @@ public:
 
     /// Adds `receiver` to the camera's running acquisition, review and export.
     void addFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
-    /// Removes `receiver` from all of them, as described in `FrameSource`.
+    /// Removes `receiver` from the camera's acquisition, review and export. See
+    /// `FrameSource::removeFrameListener`.
     void removeFrameListener(CameraKey camera, NotifyCameraFrame* receiver);
 
     // Recording
@@ -104,7 +105,7 @@ public:
 
 signals:
     void sigStartOperation(Ostrel::Operation operation, Ostrel::CameraKey camera);
-    /// Emitted with camera 0 when a whole export has ended.
+    /// Also emitted with camera 0 when a whole export has ended.
     void sigStopOperation(Ostrel::Operation operation, Ostrel::CameraKey camera);
     void sigPauseRecord(Ostrel::CameraKey camera, bool pause);
     void sigNewEvent(QString name, Common::Timestamp time);

@@ -26,7 +26,7 @@ struct Acquire::Impl {
 
     const CameraHandle camera;
     FrameReceivers receivers;
-    /// The acquisition thread; valid from the first receiver on. Main thread only.
+    /// The acquisition thread; valid once it has been started. Main thread only.
     std::future<void> running;
     bool isAbandoned = false;
     bool isHeld = false;

@@ -14,7 +14,7 @@ namespace Ostrel {
 /// it is.
 class AutoColorBalancer {
 public:
-    /// For a live camera, measures the next frame, which may take up to 5 seconds. For a review camera,
+    /// For a live camera, waits up to 5 seconds for the next frame and measures it. For a review camera,
     /// measures the frame being shown, whose time is `shownFrame`. On failure, calls `failed` with the
     /// reason, but never before the constructor has returned. If this object is destroyed before the
     /// measurement, nothing happens.

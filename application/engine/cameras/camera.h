@@ -129,7 +129,8 @@ public:
 
     // Acquisition, for the operation manager and the camera's `Acquire`
 
-    // Connected to the signals of the `OperationManager`. Signals about other cameras are ignored.
+    // Called by the `CameraManager` for the signals of the `OperationManager`. Signals about other cameras
+    // are ignored.
     void onStartOperation(Operation operation, CameraKey camera);
     void onStopOperation(Operation operation, CameraKey camera);
     void onPauseRecord(CameraKey camera, bool paused);
@@ -139,7 +140,8 @@ public:
     void notifyDriverBeforePrepare(bool forRecording);
     void notifyDriverStarted(bool forRecording);
     /// Arms the driver. Returns false if the camera can't start. The reason is then shown, unless `quiet` is
-    /// true or the same error was shown before.
+    /// true or the same error was shown before. Outside a recording, it also isn't shown if the user hasn't
+    /// selected a camera in the driver's settings.
     bool prepareAcquisition(bool forRecording, bool quiet);
     /// Waits for the next frame from the driver. Returns null if there is none or if the frame must be
     /// skipped. Called on the acquisition thread.

@@ -123,8 +123,8 @@ Common::FrameHandle Camera::nextFrame() {
 }
 
 void Camera::Impl::waitBeforeNextRequest() const {
-    // Some drivers return immediately if there is no frame. To avoid a busy loop, wait for a small part of
-    // the time since the last frame.
+    // Some drivers return immediately if there is no frame. To avoid a busy loop, wait for an eighth of the
+    // time since the last frame, but no longer than 1 ms.
     const std::chrono::duration<double, std::milli> idle(sinceLastFrame.elapsedMilliseconds());
     std::this_thread::sleep_for(std::min(idle / 8, decltype(idle)(1)));
 }

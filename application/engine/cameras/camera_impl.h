@@ -27,7 +27,7 @@ struct Camera::Impl {
     const CameraKey key;
     /// -1 for a review camera.
     const int deviceIndex;
-    /// The driver of a live camera; null if it can't be used.
+    /// The driver of a live camera. Null for a review camera, or if the driver couldn't be loaded.
     std::unique_ptr<StreamingDevice> device;
     // For review cameras
     Lumetra::ExportFilter::CameraDataHandle stream;

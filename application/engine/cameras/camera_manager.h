@@ -30,8 +30,9 @@ public:
     CameraManager();
     ~CameraManager() override;
 
-    /// Creates the stored cameras and groups. Entries that can't be read stay in the configuration file,
-    /// unless the user chooses to remove them.
+    /// Creates the stored cameras and groups. Cameras that can't be read stay in the configuration file,
+    /// unless the user chooses to remove them. Groups that can't be read stay there until the user creates a
+    /// new group.
     void restore();
     /// Stores the cameras and groups if something has changed or `markModified` is true.
     void save(bool markModified);
@@ -83,10 +84,11 @@ signals:
     void sigCameraGroupMapChanged();
 
 private:
-    // Connected to the signals of the `OperationManager`, which are passed on to all cameras
+    // Connected to the signals of the `OperationManager`, and passed on to the cameras
     void onStartOperation(Operation operation, CameraKey camera);
     void onStopOperation(Operation operation, CameraKey camera);
     void onPauseRecord(CameraKey camera, bool paused);
+    /// Connected to `Application::sigStateChanged`.
     void onApplicationStateChanged();
 
     struct Impl;

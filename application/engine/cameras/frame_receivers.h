@@ -19,11 +19,12 @@ public:
     /// Removes a receiver. The receiver isn't called after this function returns. Waits only if the receiver
     /// is processing a frame.
     void remove(NotifyCameraFrame* receiver);
-    /// Removes all receivers in the same way.
+    /// Removes all receivers. They aren't called after this function returns. Waits if one of them is
+    /// processing a frame.
     void removeAll();
     /// Delivers a frame to all receivers. With `untilTaken`, a frame that a receiver rejects is offered again
-    /// until the receiver takes it. New receivers that return true from `wantsPrerollFrames` get
-    /// `prerollFrames` first.
+    /// until the receiver takes it or is removed, or `close` is called. New receivers that return true from
+    /// `wantsPrerollFrames` get `prerollFrames` first.
     void deliver(const CameraFrame::Handle& frame, bool untilTaken,
                  const PrerollFrames::Frames& prerollFrames = {});
     /// Waits until there is a receiver. Returns false after `close` was called. Called on the source's

@@ -36,7 +36,7 @@ void GetFrame::onTimeout() {
 }
 
 void GetFrame::fail(const std::string& text) {
-    // The callback may destroy this object, so call a copy of it.
+    // The callback may destroy this object and its members, so call a copy of the callback.
     const ErrorCallback callback = m_errorCallback;
     callback(QString::fromStdString(text));
 }

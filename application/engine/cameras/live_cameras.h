@@ -69,7 +69,7 @@ public:
     /// a live camera are ignored. Returns false if a camera didn't start; the others run. The reason is then
     /// shown, unless `quiet` is true. Must not be called while `isBusy`.
     bool start(const std::set<CameraKey>& cameras, bool forRecording, bool quiet = false);
-    /// Stops these cameras. Afterwards, no more frames are requested from their drivers.
+    /// Stops these cameras, and waits until no more frames are requested from their drivers.
     void stop(const std::set<CameraKey>& cameras);
     /// Returns true while cameras are being started or stopped. Events may be processed in the meantime,
     /// because some drivers process events while they start, and `Acquire::wait` does so while a driver is

@@ -27,8 +27,8 @@ public:
     /// Removes all frames. Call this after passing them on to the receiver, which then has everything it
     /// needs to decode the next frame.
     void clear();
-    /// Removes all frames because the next one is missing. Further frames are ignored until a key frame
-    /// arrives.
+    /// Removes all frames, because the next one is skipped or they take too much memory. Further frames are
+    /// ignored until a key frame arrives.
     void discardUntilKeyFrame();
     /// The frames in the order in which they arrived, without gaps.
     const Frames& frames() const { return m_frames; }

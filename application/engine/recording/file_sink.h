@@ -19,9 +19,10 @@ namespace Ostrel {
 /// A `Record` owns the sink that it writes to. The `RecordingsManager` keeps those that read recordings, and
 /// `RecordFormats` keeps one of each chosen format for its settings.
 ///
-/// There is no lock. `writeFrame` is called only on the `Record`'s thread, and never at the same time as
-/// `start`, `stop` or `rename`. The main thread and the threads of reviews and exports may read at the same
-/// time.
+/// There is no lock. `start` is called on the main thread or, for a recording in memory, on the `Record`'s
+/// thread. `writeFrame` and `stop` are called only on the `Record`'s thread, and `rename` on a background
+/// thread after the `Record` was closed. The main thread and the threads of reviews and exports may read at
+/// the same time.
 class FileSink : public QObject {
     Q_OBJECT
 
@@ -92,7 +93,7 @@ public:
     /// because not all filters report changes.
     void saveSettings();
 
-    // Reading. These functions return false or null unless a recording is open.
+    // Reading. Functions that need an open recording return false or null without one.
 
     virtual bool supportsReview();
     /// Creates another reader for the format, because this one may still be waiting for a drive. Returns null

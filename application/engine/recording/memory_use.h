@@ -19,7 +19,8 @@ double usedMemoryPercent();
 /// would keep their memory, and the next recording would fail because of the memory limit. This is slow, and
 /// cameras may have to wait in the meantime.
 void releaseUnusedMemory();
-/// Does the same a second later, in the background. Call this when frames are about to be released.
+/// Calls `releaseUnusedMemory` a second later, in the background. Call this when frames are about to be
+/// released.
 void releaseUnusedMemoryLater();
 
 } // namespace Ostrel

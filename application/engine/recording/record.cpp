@@ -111,8 +111,8 @@ struct Record::Impl {
 
     /// `stop` ends the phase `Receiving`. In `WritingOut`, the queued frames are written. In `Closing`, which
     /// also follows a failure or `stop(true)`, no more frames are written, and the files are completed. A
-    /// recording that has no recording thread, because its frames stay in memory or there are none, is
-    /// `Finished` when it stops.
+    /// recording that has no recording thread, because its frames stay in memory or there are none to write,
+    /// is `Finished` when it stops.
     enum { Receiving, WritingOut, Closing, Finished } phase = Receiving;
     /// In memory mode, this contains all frames until the files are complete, because an error may not appear
     /// before that.

@@ -41,7 +41,7 @@ public:
     const QVector<boost::shared_ptr<FileSink>>& open() const { return m_open; }
     void close() { m_open.clear(); }
 
-    /// Starts checking whether the drives respond that a recording of these cameras would need.
+    /// Starts to check whether the drives needed for a recording of these cameras respond.
     RecordDestinations startDestinationChecks(const std::map<CameraKey, CameraHandle>& cameras) const;
 
 private:

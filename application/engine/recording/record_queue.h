@@ -43,8 +43,8 @@ public:
 
     /// Returns the next frame to write, or null if all frames have been written.
     CameraFrame::Handle next() const;
-    /// Marks this frame as written, and removes and returns it. A store keeps the frame and returns null,
-    /// because an error may not appear before the files are closed.
+    /// Marks the frame returned by `next` as written, and removes and returns it. A store keeps the frame and
+    /// returns null, because an error may not appear before the files are closed.
     CameraFrame::Handle endNext();
     /// Marks all frames of a store as not written.
     void rewind() { m_written = 0; }

@@ -415,7 +415,7 @@ void RecordingControl::createNextRecording(const RecordDestinations& destination
 
 /// Returns true if the next recording must be tried again later, because one of its formats can't record at
 /// the moment. Otherwise, a format whose drive is disconnected for a moment would miss the whole next
-/// recording.
+/// recording. After a timeout, the next recording starts with the remaining formats.
 bool RecordingControl::isPostponed(const Start& next) {
     const bool isFormatMissing = std::ranges::any_of(next.errors, [this](const auto& error) {
         return m_isWaitingForDrive || std::ranges::any_of(m_records, [&](const auto& record) {

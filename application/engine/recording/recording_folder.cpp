@@ -82,7 +82,8 @@ bool RecordingFolder::renameFiles(const QString& newName, const QString& extensi
     for (const QString& oldName : folder.entryList(QDir::Files | QDir::Hidden)) {
         if (!oldName.startsWith(m_name))
             continue;
-        // If the user entered the previous name with the extension, the file's name has no other ending.
+        // The user may have typed the extension as a part of the previous name. One file then has exactly
+        // this name, so treat the extension as its ending.
         QString ending = oldName.mid(m_name.size());
         if (ending.isEmpty())
             ending = extension;

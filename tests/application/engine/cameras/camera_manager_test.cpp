@@ -79,7 +79,8 @@ TEST_F(CameraManagerTest, KeepsStoredCamerasThatCannotBeRead) {
     next.removeCameraGroup(next.addCameraGroup("New", {}));
     EXPECT_NE(stored("Local_Camera_Groups"), "garbage");
 
-    // The user can remove unreadable cameras. The third entry is only a duplicate of the readable camera.
+    // The user can remove unreadable cameras. The other stored camera can be restored now: it was only
+    // rejected because there already was a camera with its key.
     Questions::install(std::make_unique<TestPerson>());
     next.restore();
     next.save(false);

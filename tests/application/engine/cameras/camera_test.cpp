@@ -106,8 +106,8 @@ TEST(Camera, ReportsFrameDropsAsConfigured) {
         startRecording(i);
         FakeCamera& driver = fakeCamera(i == 0 ? "first" : "all");
         std::unique_lock lock(driver.mutex);
-        // Wait until the driver is waiting for a frame. Otherwise, `isStopped` would discard the first of
-        // these responses.
+        // Wait until the driver is waiting for a frame. `isStopped` then ends this wait, and the driver
+        // continues with these responses.
         driver.changed.wait(lock, [&] { return driver.isFetching; });
         for (const std::uint64_t time : {7010, 8010, 8110, 8210, 9210})
             driver.responses.push_back({1, 1, time * millisecond});
@@ -233,7 +233,7 @@ TEST(Camera, ReportsWhyItCannotStart) {
     fakeCamera("refusing").error = u"no cable";
     EXPECT_FALSE(camera->prepareAcquisition(false, false));
     EXPECT_EQ(application.messages(), QStringList("refusing: Unable to start streaming: no cable"));
-    // No error is shown if the user hasn't selected a camera.
+    // If the user hasn't selected a camera, an error is shown only for recordings.
     fakeCamera("refusing").error = Common::toUtf16(DeviceDriver::noCameraSelected);
     EXPECT_FALSE(camera->prepareAcquisition(false, false));
     EXPECT_EQ(camera->startError(), "Unable to start streaming: No camera is selected.");

@@ -150,7 +150,7 @@ TEST_F(LiveCameras, PostponeChangesWhileADriverIsStarting) {
         EXPECT_EQ(armed(key), 1) << key;
     displays->displays[3].waitForFrames(3);
 
-    // The user stops the camera before its driver is armed.
+    // The camera is suspended while its driver is still starting.
     operations->stop(true);
     EXPECT_TRUE(waitFor([this] { return !operations->isRecording(0); }));
     displays->show({});

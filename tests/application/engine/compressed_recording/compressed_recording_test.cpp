@@ -15,7 +15,8 @@ class ImageFormatChange : public OperationsTest {
 protected:
     ImageFormatChange() { formatName = ExportFilterManager::nativeFormatName(); }
 
-    /// Makes the camera deliver `count` frames. The values of their words start with `first`.
+    /// Makes the camera deliver `count` frames. All words of the first one have the value `first`, those of
+    /// the next one `first + 1`, and so on.
     static void deliver(FakeCamera& camera, std::uint32_t first, std::uint32_t count) {
         const std::lock_guard lock(camera.mutex);
         for (std::uint32_t i = 0; i < count; ++i)

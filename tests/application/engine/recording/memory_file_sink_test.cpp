@@ -94,7 +94,8 @@ TEST_F(MemoryFileSinkTest, FindsAllFramesIfTheClockWasSetBack) {
     const auto data = store.cameraData({})->front();
     EXPECT_EQ(data->firstTime.ticks(), 100);
     EXPECT_EQ(data->lastTime.ticks(), 300);
-    // If two frames match the time, the later one is found.
+    // At time 399, frame 2 is found, although frames 0 and 4 have later times. Frames 1 to 3 were recorded
+    // around that time.
     store.add(5, frame(5, 0, 400)->frame());
     store.add(5, frame(5, 0, 250)->frame());
     for (const auto& [time, number] : {std::pair(50, 0), {100, 1}, {199, 1}, {200, 2}, {399, 2}, {500, 3}}) {

@@ -198,7 +198,7 @@ TEST_F(RecordTest, WritesQueuedFramesAfterAStopUnlessAborted) {
         for (std::uint64_t i = 0; i < 5; ++i)
             first->deliver(frame(3, i));
         ASSERT_TRUE(waitUntilBlocked());
-        // Changed settings don't affect a recording that is already running.
+        // A recording that is already running doesn't become a recording in memory.
         recordInMemory(forReview);
         record->stop(false);
         EXPECT_EQ(record->framesAtStop(), 5);

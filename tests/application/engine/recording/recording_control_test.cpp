@@ -233,7 +233,7 @@ TEST_F(RecordingControl, SkipsOnlyTheFormatWhoseConversionFails) {
 TEST_F(RecordingControl, KeepsAMemoryRecordingUntilTheUserClosesIt) {
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = true; });
     startRecording(30);
-    // Changed settings don't affect a running recording.
+    // A running recording stays in memory, even if this setting changes.
     changeRecordSettings([](auto& record) { record.UseMemoryRecording = false; });
 
     person->declines = "close the memory recording";
