@@ -38,8 +38,8 @@ class RuntimeException : public GenericException {
 class RequestRejectedException : public RuntimeException {
     using RuntimeException::RuntimeException;
 };
-/// The camera didn't reply. Don't send it any further requests after this exception, because each of them
-/// would time out as well.
+/// The camera didn't reply. Skip the other requests that were about to follow, because each of them would
+/// probably time out as well.
 class NoResponseException : public RuntimeException {
     using RuntimeException::RuntimeException;
 };

@@ -13,8 +13,8 @@
 namespace GenApi {
 
 /// All features of one camera, created from the XML description that the camera provides. Each feature is a
-/// node (`INode`), and its value is read from the camera's memory through a `Port`. So this class works with
-/// any transport, and doesn't need a user interface. The nodes are implemented in node_map/.
+/// node (`INode`). Most values are read from the camera's memory through a `Port`, so this class works with
+/// any transport. It doesn't need a user interface. The nodes are implemented in node_map/.
 ///
 /// Thread-safe. A single lock protects the whole map, so any thread may use any node.
 class NodeMap {

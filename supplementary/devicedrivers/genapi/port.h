@@ -8,7 +8,8 @@ namespace GenApi {
 /// Reads and writes the memory of a camera, where the values of its features are stored. Each transport has
 /// its own port: `GigePort` or `U3VPort`. Tests use `MemoryPort`, which needs no camera.
 ///
-/// `NodeMap` calls a port on any thread, but holds its own lock while it does so.
+/// `NodeMap` calls a port on any thread, but holds its own lock while it does so. The ports of real cameras
+/// must be thread-safe nevertheless, because streams and heartbeats also use them directly.
 class Port {
 public:
     virtual ~Port() = default;

@@ -5,7 +5,7 @@
 namespace Common {
 
 /// A buffer that begins at the start of a memory page, so that data can be received from a camera directly
-/// into it. Its memory is reused from other buffers and isn't cleared.
+/// into it. Its memory isn't cleared, and may contain data from a previous buffer.
 class BufferAligned : public Buffer {
 public:
     explicit BufferAligned(std::uint32_t size) : Buffer(size) {}

@@ -42,8 +42,9 @@ double CameraClock::ticksPerSecondOf(const GenicamCamera& camera) {
 
 Timestamp CameraClock::computersStart() {
     const auto compared = [] {
-        // Use CLOCK_MONOTONIC_RAW, because the other clocks are corrected along with the computer's time. It
-        // stops while the computer sleeps. Afterwards, it looks as if the camera's clock had been set.
+        // Use CLOCK_MONOTONIC_RAW, because the other clocks are corrected along with the computer's time.
+        // This clock stops while the computer sleeps. Afterwards, it looks as if the camera's clock had been
+        // set.
         timespec uptime{};
         clock_gettime(CLOCK_MONOTONIC_RAW, &uptime);
         constexpr std::int64_t nanosecondsPerTick = 1'000'000'000 / second;

@@ -28,7 +28,7 @@ public:
                  Common::Timestamp computersStart = CameraClock::computersStart());
     /// Returns the time of a frame. This is `arrival` if the camera doesn't provide a timestamp, or if its
     /// clock doesn't count as fast as the camera says. Each frame is later than the previous one, unless a
-    /// clock has been set back.
+    /// clock has been set.
     Common::Timestamp timeOf(std::uint64_t cameraTicks, Common::Timestamp arrival,
                              Common::Timestamp computersStart = CameraClock::computersStart());
 
@@ -58,7 +58,7 @@ private:
 
     /// True if the camera's clock counts as fast as the camera says. Empty until this has been measured.
     std::optional<bool> m_countsRight;
-    /// The beginning of this measurement.
+    /// The beginning of the measurement for `m_countsRight`.
     std::optional<Moment> m_countedFrom;
 
     // The delay between a frame's time and its arrival

@@ -110,8 +110,8 @@ std::unique_ptr<NodeMap> connected(std::unique_ptr<NodeMap> nodes, const std::sh
 
 // GigE Vision
 
-/// Returns the address of the register with the file's URL. If the camera has a manifest table, the URL is
-/// listed there.
+/// Returns the address of the register with the file's URL. If the camera has a manifest table, that table
+/// contains the address. Otherwise, this is `standardRegister`.
 std::uint32_t urlRegister(Port& port, std::uint32_t standardRegister) {
     constexpr std::uint32_t capabilities = 0x0934, hasManifest = 0x08000000;
     constexpr std::uint32_t manifest = 0x9000, firstEntry = manifest + 8, entrySize = 8;

@@ -8,8 +8,8 @@
 
 /// Loads the XML description of a camera and returns its features, connected to `port`. The description comes
 /// from the camera or, if the settings say so, from a local file. Descriptions from cameras are stored in a
-/// folder of the user's data, named after the file in the camera (GigE Vision) or after the camera's model
-/// and serial number (USB3 Vision). Both functions throw if there is an error.
+/// folder of the user's data. The name of the stored file is that of the file in the camera (GigE Vision), or
+/// consists of the camera's model and serial number (USB3 Vision). Both functions throw if there is an error.
 namespace CameraDescription {
 
 /// Thrown if a slow camera hasn't sent its whole description yet. The next attempt continues where this one

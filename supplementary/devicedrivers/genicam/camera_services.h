@@ -14,8 +14,8 @@ class QWidget;
 /// Settings for all GenICam cameras. Users can change them in the file genicam.ini.
 struct GenicamSettings {
     bool downloadXml = true;
-    /// Comma-separated numbers of the devices that use a local file if `downloadXml` is false. Empty: all
-    /// devices.
+    /// Comma-separated numbers of the GigE Vision devices that use a local file if `downloadXml` is false.
+    /// Empty: all devices.
     QString localXmlDeviceIds;
     bool isLocalXmlUnzipped = true;
     bool verboseLogging = false;

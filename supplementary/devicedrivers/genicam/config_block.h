@@ -28,7 +28,7 @@ struct GigeConfig {
     std::uint32_t heartbeatTimeout = 1000;
 };
 
-/// All times are in milliseconds.
+/// Times are in milliseconds, except for the exposure time.
 struct U3VConfig {
     std::uint8_t maxTransferSizeEnabled = 0;
     std::uint8_t reserved1[3] = {};
@@ -43,6 +43,7 @@ struct U3VConfig {
     std::uint8_t logAcquisitionReadError = 0;
     std::uint8_t forceExposure = 0;
     std::uint8_t reserved23 = 0;
+    /// In microseconds.
     std::int32_t forceExposureValue = 10000;
     std::uint8_t useCameraTimestamp = 0;
     std::uint8_t enableEvents = 0;

@@ -40,7 +40,7 @@ public:
     virtual bool prepareRecordEx(const Common::DataTypeHandle& dataType) = 0;
     /// Stops the acquisition, even if the camera reports an error.
     virtual void stopAcquisition() = 0;
-    /// Releases the camera. Other code may continue to use this object.
+    /// Releases the camera, even if other code still has a handle to this object.
     virtual void disconnect() { stopAcquisition(); }
 
     virtual bool isGrabbing() const { return false; }

@@ -17,9 +17,9 @@ using GenicamCameraHandle = std::shared_ptr<GenicamCamera>;
 /// Finds cameras, connects to one of them and controls its acquisition. Each camera of the program has its
 /// own manager. `TransportManager` is the base class of the managers for GigE Vision and USB3 Vision.
 ///
-/// Main thread only, except for functions whose comment names other threads. Finding a camera and connecting
-/// to it can take seconds. The main thread continues to process events in the meantime, except for user input
-/// (see `runProcessingEvents`), so that the pictures of other cameras don't freeze.
+/// Main thread only, unless the comment of a function says otherwise. Finding a camera and connecting to it
+/// can take seconds. The main thread continues to process events in the meantime, except for user input (see
+/// `runProcessingEvents`), so that the pictures of other cameras don't freeze.
 class GenicamCameraManager : public QObject {
     Q_OBJECT
 
@@ -53,8 +53,8 @@ public:
     // The connected camera. `settings` points to the transport's part of the configuration block,
     // `GigeConfig` or `U3VConfig`. If it is null, the stored settings are used.
 
-    /// Disconnects the current camera and connects to the camera with this identifier, unless it is empty. If
-    /// that fails, reports the reason to the user and returns null.
+    /// Disconnects the current camera, and connects to the one called `identifier`. If this fails, reports
+    /// the reason to the user and returns null. If `identifier` is empty, only disconnects.
     virtual GenicamCameraHandle connectCamera(const QString& identifier, const void* settings) = 0;
     /// Connects to the camera again, with new settings.
     virtual GenicamCameraHandle reconnectCamera(const QString& identifier, const void* settings) = 0;
@@ -69,7 +69,8 @@ public:
     virtual void forceIP(const QString& address, const QString& subnet, std::uint64_t key) = 0;
     virtual void multicast(const QString& address, const QString& port) = 0;
 
-    /// Starts a new search for the camera, and connects to it again.
+    /// Makes sure that the camera is searched for and connected again. Called when the user selects it
+    /// although it is disconnected. Doesn't wait for the result.
     virtual void forceReconnection(const QString& identifier) = 0;
     /// Called when a settings page has been created. Connects its signals to this manager.
     virtual void settingsDialogCreated(bool created) = 0;

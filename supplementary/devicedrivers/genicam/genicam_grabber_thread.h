@@ -6,8 +6,8 @@
 
 class GenicamStream;
 
-/// Receives the pictures of one camera while it is armed. Call `begin` first, and then make the camera send
-/// (`GenicamStream::startStreaming`). To stop, call `requestStop` and then `wait`.
+/// Receives the pictures of one camera while it is armed. Call `begin` first, and only then make the camera
+/// send (`GenicamStream::startStreaming`). To stop, call `requestStop` and then `wait`.
 class GenicamGrabberThread {
 public:
     explicit GenicamGrabberThread(std::shared_ptr<GenicamStream> stream);
@@ -18,7 +18,8 @@ public:
     /// Starts the thread, and waits until the stream is ready to receive. Returns false if the stream can't
     /// start. The thread has then ended. Propagates exceptions from the stream.
     bool begin();
-    /// Makes the thread stop, and calls `GenicamStream::stopStreaming`.
+    /// Makes the thread stop, and calls `GenicamStream::stopStreaming`, which may also make the camera stop
+    /// sending.
     void requestStop();
     void wait();
 

@@ -232,7 +232,8 @@ void GenICamOptionsWidget::Impl::connectUsb3() {
         // Pass the new settings to the queued call, because the page may show the stored ones again before it
         // runs.
         QTimer::singleShot(0, &page, [this, wanted = usb3->config()] {
-            // Restore the stored settings, because the new ones must not take effect before they are applied.
+            // Restore the previous settings, because the new ones must not take effect before they are
+            // applied.
             if (usb3Before)
                 manager->services().config().usb3 = *std::exchange(usb3Before, std::nullopt);
             usb3->show(wanted);

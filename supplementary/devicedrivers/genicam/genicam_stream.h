@@ -27,8 +27,8 @@ public:
         /// Timestamp from the camera's clock. 0 if the camera hasn't sent one.
         std::uint64_t cameraTicks = 0;
         bool isComplete = true;
-        /// Number of frames that were lost before this one was taken, since the last call to
-        /// `takeLostFrames`.
+        /// Number of frames lost between the last call to `takeLostFrames` and the moment when `takeFrame`
+        /// returned this one.
         std::uint64_t lostFrames = 0;
 
         explicit operator bool() const { return frame != nullptr; }
@@ -58,10 +58,13 @@ public:
 
     // Called by the camera to which the stream belongs
 
-    /// Makes the camera send pictures.
+    /// If the transport requires it, prepares the camera to send its pictures to this stream. The camera
+    /// sends them once its acquisition starts.
     virtual bool startStreaming() = 0;
-    /// Both functions end the reception, even while it is waiting for a free buffer of the host. Thread-safe.
+    /// Does the same as `abort`. If the transport requires it, also makes the camera stop sending. May be
+    /// called on any thread, but not at the same time as `startStreaming`.
     virtual bool stopStreaming() = 0;
+    /// Ends the reception, even while it is waiting for a free buffer of the host. Thread-safe.
     virtual void abort() = 0;
     virtual void sendLogMessage(CameraServices::Severity, const QString& /*title*/, const QString& /*text*/) {
     }

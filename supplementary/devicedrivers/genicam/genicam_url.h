@@ -6,7 +6,7 @@
 #include <cstdint>
 
 /// The location of the description in the memory of a GigE Vision camera. The camera provides it as a string,
-/// such as "Local:Cam.zip;8000;1A2B", with the file name, the address and the length.
+/// such as "Local:Cam.zip;8000;1A2B", with the file name, and the address and the length in hexadecimal.
 class GenicamUrl {
 public:
     enum FileType : int { Unusable = 0, Xml = 112, Zip = 113 };

@@ -35,7 +35,8 @@ private:
     bool m_value = false;
 };
 
-/// A button that executes a command. It is disabled until the camera has finished.
+/// A button that executes a command. The button is disabled until the camera reports that the command is
+/// done, or until a timeout.
 class GenApiCommandControl : public GenApiWidget {
     Q_OBJECT
 
@@ -142,7 +143,7 @@ private:
     const GenApi::CIntegerPtr m_integer;
     QLabel* const m_hexadecimal;
     RangeLabel* const m_range;
-    // Only one of these two exists.
+    // `makeInput` creates one of these two. The other one stays null.
     QSpinBox* m_box = nullptr;
     QLineEdit* m_line = nullptr;
     std::int64_t m_value = 0, m_minimum = 0, m_maximum = 0, m_increment = 1;

@@ -29,7 +29,7 @@ struct GenApiWidgetOptions {
 /// This class decides when the camera is read and written. The calling thread waits for the camera each time.
 /// The feature is read when the `GenApiWidget` is created, after each write, and on request, for example in
 /// `refresh`. A change is written as soon as the user finishes the entry. After `setDeferredApply(true)`,
-/// changes are only reported, with each keystroke, until `apply` writes them.
+/// changes are only reported until `apply` writes them. Numbers are then reported with each keystroke.
 ///
 /// Each kind of feature has a derived class in genapi_controls.h, which is implemented in
 /// genapi_<kind>_control.cpp.
@@ -56,7 +56,8 @@ public:
     void enableControl(bool enable);
     /// Reads the feature without updating the control.
     void readValues();
-    /// Returns true if the control shows a different value than the camera has.
+    /// Returns true if the control shows a different value than the camera has. Only integers and
+    /// enumerations support this. All other features return false.
     virtual bool isChangePending() { return false; }
     /// Returns true if the feature can be written now. May read from the camera.
     bool isWritable();
@@ -68,8 +69,8 @@ public:
     /// Returns false if the camera didn't respond to the last access. Other controls shouldn't access it
     /// then, because they would get no response either.
     bool hasCameraResponded() const { return m_hasCameraResponded; }
-    /// Sets whether the camera is live. Immediately disables the control if the feature can't be edited then,
-    /// without reading from the camera first.
+    /// Sets whether the camera is live. If the feature can't be edited while it is live, immediately disables
+    /// the control, without reading from the camera first.
     void setCameraLive(bool isLive);
 
     void setDeferredApply(bool isDeferred);
@@ -105,9 +106,11 @@ protected:
 
     virtual void readFeature() = 0;
     virtual void writeFeature() = 0;
-    /// Reads what doesn't change later, such as the unit.
+    /// Reads what is needed only once, when this object is created, such as the unit or the entries of an
+    /// enumeration.
     virtual void readTexts() {}
-    /// Shows the last value read in the control. The control's signals are blocked in the meantime.
+    /// Updates the control with the values that `readFeature` has read. Called with the control's signals
+    /// blocked.
     virtual void showFeature() = 0;
     /// Returns the integer in the control, for detecting whether a refresh has changed it.
     virtual std::int64_t shownNumber() const { return 0; }

@@ -29,13 +29,15 @@ signals:
     void textChanged(QString text);
     /// Emitted only if the user has changed the text.
     void textEdited(QString text);
-    /// Emitted when all fields have become full, and when this is no longer the case.
+    /// Emitted when the user has filled all fields to their maximum length, and when this is no longer the
+    /// case.
     void sigTextFull(bool isFull);
 
 private:
     /// Called when the user has changed the text of `field`.
     void onEdited(int field);
-    /// Pastes an address from the clipboard. Returns false if the clipboard doesn't contain one.
+    /// Pastes a whole address from the clipboard, or several parts of one, beginning at `field`. Returns
+    /// false if the clipboard doesn't contain either.
     bool pasteAddress(int field);
     void goTo(int field, int cursor);
     void replaceNext(int field);

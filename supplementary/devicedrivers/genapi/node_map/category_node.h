@@ -11,8 +11,8 @@ public:
     EInterfaceType GetPrincipalInterfaceType() const override { return intfICategory; }
     std::vector<INode*> GetChildren() const override { return m_children; }
 
-    /// Arranges the categories of `family` in a tree. It contains no circles, even if the description does,
-    /// so iterating over the tree always ends.
+    /// Arranges the categories of `family` in a tree. The tree has no cycles, even if the description does,
+    /// so iterating over it always ends.
     static void plant(const NodeFamily& family);
 
 private:

@@ -79,8 +79,8 @@ private:
                 (element == Element::StructEntry && kind == Element::StructReg)) {
                 node.entries.push_back(readProperties(element, attribute("Name")));
             } else if (element == Element::IntSwissKnife && isRegister(kind)) {
-                // This formula determines the register's address. Add it as a separate node, to which only
-                // this register refers.
+                // The result of this formula is added to the register's address. Make the formula a separate
+                // node, to which only this register refers.
                 std::string formula = attribute("Name");
                 if (formula.empty())
                     formula = "address " + std::to_string(m_nodes.size());

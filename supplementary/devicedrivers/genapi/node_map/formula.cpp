@@ -219,8 +219,8 @@ private:
         --m_depth;
     }
 
-    /// Parses the right side of a logical operator: "a && b" means "a ? b <> 0 : 0", and "a || b" means "a ?
-    /// 1 : b <> 0".
+    /// Parses the right side of a logical operator. "a && b" means "a ? b <> 0 : 0".
+    /// "a || b" means "a ? 1 : b <> 0".
     void logical(int precedence) {
         const std::size_t toElse = jump(Step::JumpIfZero);
         const auto right = [&] {

@@ -16,7 +16,8 @@ namespace GenApi {
 /// when a node changes.
 ///
 /// In each node class, the functions of the public interfaces (`INode`, `IInteger` and so on) come first.
-/// They lock the map. The functions after them are for other nodes, which have already locked it.
+/// They lock the map if necessary. The functions after them are for other nodes, and are called while the map
+/// is locked.
 class Node : public INode {
 public:
     Node(NodeFamily& family, NodeDescription description);
@@ -55,8 +56,8 @@ public:
     virtual Number minimum() const;
     virtual Number maximum() const;
     virtual std::int64_t increment() const { return 1; }
-    /// Returns what formulas append to the name of a variable: "Value", "Min", "Max", "Inc", or "Entry."
-    /// followed by the name of an entry.
+    /// Returns the value that a formula requests by appending `name` to a variable, as in "X.Max". `name` is
+    /// "Value", "Min", "Max", "Inc", or "Entry." followed by the name of an enumeration's entry.
     virtual Number aspect(const std::string& name) const;
 
     /// Discards the bytes read from the camera.
@@ -84,7 +85,7 @@ protected:
     ERepresentation representation() const;
     std::int64_t displayPrecision() const;
     /// Returns the node called `name`. Always use this function to read or write the value of another node,
-    /// because the returned `Visit` detects nodes that depend on each other in circles. Throws
+    /// because the returned `Visit` detects circular dependencies between nodes. Throws
     /// `LogicalErrorException` in that case, and if there is no such node.
     NodeFamily::Visit node(const std::string& name) const;
     /// Returns the number in `property`, or the value of the node that it names.

@@ -66,8 +66,8 @@ public:
         static thread_local const Node* m_subject;
         std::lock_guard<std::mutex> m_lock;
     };
-    /// Exists while one node uses another. The constructor throws `LogicalErrorException` if the nodes depend
-    /// on each other in circles, or if a value takes too many steps to compute.
+    /// Exists while one node uses another. The constructor throws `LogicalErrorException` if the nodes have
+    /// circular dependencies, or if a value takes too many steps to compute.
     class Visit {
     public:
         Visit() = default;

@@ -319,7 +319,7 @@ void GenicamDriverContext::reportUnusableFormat() {
 
 // Frames
 
-/// Reports each error only once, because the host keeps trying to start the camera.
+/// Reports an error only if it differs from the last one, because the host keeps trying to start the camera.
 void GenicamDriverContext::reportStartError(Severity severity, const QString& title, const QString& text) {
     if (std::exchange(m_reportedStartError, text) != text)
         logToHost(severity, title, text);

@@ -160,7 +160,7 @@ void BasicPage::addEditors() {
             m_context.camera->nodeMap() ? m_context.camera->nodeMap()->GetNode(name) : nullptr;
         if (isCovered || !node || node->GetPrincipalInterfaceType() != feature.kind)
             continue;
-        // The main thread is waiting for the camera.
+        // Stop after `timeout`, because the main thread is waiting for the camera.
         if (Clock::now() - begin > timeout) {
             showProblem("The camera answers slowly. What is missing here is on the page \"Advanced\".");
             break;

@@ -23,7 +23,7 @@ QTreeWidgetItem* makeItem(const INode& node, std::vector<const INode*>& path) {
         return item;
     path.push_back(&node);
     for (const INode* child : node.GetChildren())
-        // Don't add a category inside itself, because the description may contain such circles.
+        // Don't add a category inside itself, because the description may contain such cycles.
         if (child->GetVisibility() != Invisible && std::find(path.begin(), path.end(), child) == path.end())
             item->addChild(makeItem(*child, path));
     path.pop_back();

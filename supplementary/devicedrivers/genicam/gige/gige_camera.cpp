@@ -60,8 +60,8 @@ void GigeCamera::startAcquisition() {
     if (m_control->isReadOnly())
         return;
     warnIfNotContinuous();
-    // The user may have started the camera on the page "Advanced". In that case, it doesn't send its pictures
-    // anywhere.
+    // Stop the camera first, because the user may have started it on the page "Advanced". In that case, it
+    // doesn't send its pictures anywhere.
     endAcquisition();
     setTLParamsLocked(true);
     if (!m_stream->startStreaming())

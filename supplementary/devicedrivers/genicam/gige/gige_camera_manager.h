@@ -79,7 +79,8 @@ private:
     /// The current settings. The managers of other cameras read them, too.
     GigeConfig m_settings;
     std::optional<gige_device_info_t> m_device;
-    /// Kept for the next connection, because the camera identifies the program that controls it by this port.
+    /// Kept for the next connection, because the camera identifies the program that controls it by the socket
+    /// of this port.
     std::shared_ptr<GigePort> m_port;
     bool m_hasReportedAddressError = false;
     /// A camera, and the IP address that it didn't accept.

@@ -33,8 +33,8 @@ namespace GigeDiscovery {
 
 /// Searches for cameras on all network interfaces. Cameras may wait up to a second before they reply, so that
 /// they don't all reply at the same time. The search takes a little longer than that, but ends as soon as
-/// `isWanted` returns true for a camera. If `skipsSlowCameras` is true, the search ends when no other camera
-/// has replied for 100 ms.
+/// `isWanted` returns true for a reachable camera. If `skipsSlowCameras` is true, the search ends when no
+/// other camera has replied for 100 ms.
 std::map<std::uint64_t, gige_device_info_t>
 findCameras(bool skipsSlowCameras, const std::function<bool(const gige_device_info_t&)>& isWanted);
 
@@ -44,8 +44,8 @@ void forceAddress(const gige_device_info_t& camera, const QHostAddress& address,
 
 } // namespace GigeDiscovery
 
-/// Reads a camera's reply to a search, except for the fields about the network interface. Returns nothing if
-/// `payload` isn't such a reply.
+/// Reads a discovery acknowledge, which is a camera's reply to a search. Doesn't set the fields about the
+/// network interface. Returns nothing if `payload` is too short.
 std::optional<gige_device_info_t> parseDiscoveryAck(const QByteArray& payload);
 /// Returns a MAC address as text, such as "0:1b:21:a:b:c".
 QString macAddressText(std::uint64_t key);

@@ -35,8 +35,8 @@ public:
     void endWait() { m_isWaitEnded = true; }
     /// If `waits` is false, commands are still sent, but fail instead of waiting for a reply.
     void setWaitForAcknowledge(bool waits) { m_waitsForAcknowledge = waits; }
-    /// While an object of this class exists, all commands fail immediately after the first one without a
-    /// reply. They are still sent, in case the camera is only slow.
+    /// While an object of this class exists, at most one command waits for its reply without success. All
+    /// later ones fail immediately, but are still sent, in case the camera is only slow.
     class FailFast {
     public:
         explicit FailFast(GigePort& port) : m_port(port) {

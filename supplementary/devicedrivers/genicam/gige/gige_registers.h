@@ -17,7 +17,7 @@ enum Address : std::uint32_t {
     HeartbeatTimeout = 0x0938,
     /// Time that a command may take before the camera must request more, in milliseconds.
     PendingTimeout = 0x0958,
-    /// The privilege of the program that controls the camera. 0: no program controls it.
+    /// Control channel privilege (CCP) of the program that controls the camera. 0: no program controls it.
     ControlPrivilege = 0x0A00,
     // Registers of the first stream channel. If its port is 0, the camera doesn't send.
     StreamPort = 0x0D00,

@@ -15,8 +15,8 @@
 /// shows the user why pictures are missing. The benchmark gige_reception shows how a change affects the
 /// speed.
 ///
-/// The packet size, the multicast group and whether to report lost frames are read from the configuration
-/// when the camera is armed, on the main thread.
+/// The packet size, the multicast group and whether to report lost frames are read from the configuration in
+/// `start`. This is possible on the receiving thread, because the main thread is waiting for it.
 class GigeStream : public GenicamStream {
     Q_OBJECT
 
@@ -31,12 +31,12 @@ public:
     bool stop() override;
     bool processPackets() override;
 
-    // These functions propagate exceptions from the port, unless they return false.
-
-    /// Sets the address to which the camera sends, and the size of its packets.
+    /// Sets the address to which the camera sends, and the size of its packets. Propagates exceptions from
+    /// the port.
     bool startStreaming() override;
     /// Called after the camera has been started. From now on, the user is notified if no packets arrive.
     void expectPictures();
+    /// Returns false if the camera doesn't respond, or reports an error.
     bool stopStreaming() override;
 
     void abort() override;

@@ -10,7 +10,7 @@
 /// a leader, the payload packets and a trailer.
 struct GvspHeader {
     static constexpr std::size_t plainSize = 8;
-    /// For larger block and packet IDs.
+    /// Size of a header with extended IDs, which allow more blocks and packets.
     static constexpr std::size_t extendedSize = 20;
     /// Size of the IP and UDP headers, which cameras include in the packet size.
     static constexpr std::size_t networkHeaders = 28;
@@ -22,7 +22,8 @@ struct GvspHeader {
     std::uint16_t status = 0;
     Kind kind = Other;
     bool isExtended = false;
-    /// Block ID. It starts at 1, and again at 1 after `maxBlockId()`.
+    /// Block ID, or the lower 32 bits of an extended one. Starts at 1. After `maxBlockId()`, 1 is expected
+    /// again.
     std::uint32_t block = 0;
     /// Packet ID. The leader has 0, and the first payload packet has 1.
     std::uint32_t packet = 0;

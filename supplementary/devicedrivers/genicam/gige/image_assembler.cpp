@@ -112,7 +112,7 @@ void ImageAssembler::clearMissing() {
 }
 
 void ImageAssembler::finish() {
-    // An image that is interrupted by the end of the stream isn't lost.
+    // An image that is interrupted by the end of the stream doesn't count as lost.
     if (m_hasTrailer)
         end();
     m_isOpen = false;
@@ -179,7 +179,8 @@ void ImageAssembler::learnPayloadSize(const GvspHeader& header, std::size_t size
     m_missingBytes = m_imageSize;
 }
 
-/// Returns a slot without data for packets after the end of the image, because they aren't needed.
+/// Returns the slot of a packet. It has no data if the packet lies after the end of the image, because such
+/// packets aren't needed.
 ImageAssembler::Slot ImageAssembler::slotOf(std::uint32_t packet) const {
     const std::uint64_t offset = std::uint64_t(packet - 1) * m_payloadSize;
     if (offset >= m_imageSize)

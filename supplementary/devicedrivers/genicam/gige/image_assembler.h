@@ -123,6 +123,6 @@ private:
     /// none.
     std::vector<bool> m_isReceived;
     std::size_t m_missingBytes = 0;
-    /// ID of the packet after the last one received so far.
+    /// The highest packet ID received so far, plus 1.
     std::uint32_t m_nextPacket = 1;
 };

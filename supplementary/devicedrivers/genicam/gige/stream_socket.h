@@ -24,7 +24,8 @@ public:
     int handle() const { return m_socket.handle(); }
     std::uint16_t port() const { return m_port; }
 
-    // The system's buffer for packets that arrive while this program isn't running. Sizes are in bytes.
+    // The system's buffer for packets that arrive while this program is waiting for a processor. Sizes are in
+    // bytes.
 
     static constexpr int wantedBuffer = 32 << 20;
     int grantedBuffer() const;

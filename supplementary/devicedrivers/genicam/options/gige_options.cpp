@@ -256,6 +256,7 @@ void GigeOptions::updateEnabled() {
             control->setEnabled(group.isOn->isEnabled() && group.isOn->isChecked());
     };
     update(m_multicast, m_port, true, m_config.multicastEnabled);
-    // With read-only access, the camera's address can't be changed.
+    // With read-only access, the address must not be changed, because another program may be using the
+    // camera.
     update(m_forceIp, m_subnet, m_config.accessMode != GigeConfig::ReadOnly, m_config.forceIpEnabled);
 }

@@ -24,7 +24,7 @@ public:
     ~GigeOptions() override;
 
     void addConnection(QFormLayout& form);
-    // Only used for a connected camera, not when choosing the camera of a new device.
+    // These two groups are only used for existing devices, not when choosing the camera of a new one.
     QGroupBox* makeMulticastGroup();
     QGroupBox* makeForceIpGroup();
     void addMiscellaneous(QFormLayout& form);

@@ -15,7 +15,7 @@ class Usb3Options : public QObject {
 public:
     Usb3Options(const GenicamCameraManager& manager, const U3VConfig& config);
 
-    /// Only used for a connected camera, not when choosing the camera of a new device.
+    /// Only used for existing devices, not when choosing the camera of a new one.
     QGroupBox* makeAdvancedGroup();
     void addMiscellaneous(QFormLayout& form, bool selectionOnly);
 

@@ -141,7 +141,7 @@ void U3VCameraManager::restart(const std::shared_ptr<U3VCamera>& camera) {
             camera->restartAcquisition();
         } catch (const std::exception& problem) {
             services().logVerbose(QString("VRQ: ") + problem.what());
-            // This may work after connecting to the camera again.
+            // The acquisition may work after connecting to the camera again.
             m_needsReconnect = true;
             QMetaObject::invokeMethod(this, &U3VCameraManager::setDisconnected, Qt::QueuedConnection);
         }

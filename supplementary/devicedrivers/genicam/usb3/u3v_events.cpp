@@ -120,7 +120,7 @@ void U3VEvents::deliverEvents() {
                 m_nodes.deliverEvent(qFromLittleEndian<std::uint16_t>(message.constData() + idOffset),
                                      message);
         } catch (const std::exception&) {
-            // The camera's description has no such event.
+            // Ignore the error, so that later events are still delivered.
         }
         lock.lock();
     }

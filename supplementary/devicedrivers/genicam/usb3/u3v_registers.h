@@ -7,10 +7,10 @@
 #include <cstdint>
 
 /// Bootstrap registers, which all USB3 Vision cameras have, regardless of their description. Numbers are
-/// little-endian.
+/// little-endian. The abbreviations are the standard's names for the register maps.
 namespace U3VRegister {
 
-/// Registers at fixed addresses. Some of them contain the addresses of the other registers.
+/// Registers at fixed addresses (ABRM). Some of them contain the addresses of the other registers.
 enum Device : std::uint64_t {
     ManufacturerName = 0x0004,
     ModelName = 0x0044,
@@ -24,7 +24,7 @@ enum Device : std::uint64_t {
 };
 constexpr int textLength = 64;
 
-/// Offsets from the address in `TechnologyRegisters`.
+/// Offsets from the address in `TechnologyRegisters` (SBRM).
 enum Technology : std::uint64_t {
     ProtocolCapability = 0x04,
     MaximumCommandTransfer = 0x14,
@@ -32,7 +32,7 @@ enum Technology : std::uint64_t {
     EventRegisters = 0x2C,
 };
 
-/// Offsets from the address in `StreamRegisters`.
+/// Offsets from the address in `StreamRegisters` (SIRM).
 enum Stream : std::uint64_t {
     StreamInfo = 0x00,
     StreamControl = 0x04,
@@ -47,7 +47,7 @@ enum Stream : std::uint64_t {
     MaximumTrailerSize = 0x2C,
 };
 
-/// Offsets from the address in `EventRegisters`.
+/// Offsets from the address in `EventRegisters` (EIRM).
 enum Event : std::uint64_t { EventControl = 0x00, MaximumEventTransfer = 0x04 };
 
 template <typename Number>

@@ -246,8 +246,8 @@ void U3VStream::disableStreaming() {
 // Reception
 
 bool U3VStream::processPackets() {
-    // Try this regularly, because there is no notification when other programs free the system's memory for
-    // transfers.
+    // Try to queue transfers regularly, because there is no notification when other programs free the
+    // system's memory for them.
     constexpr auto timeout = 100ms;
     std::unique_lock lock(m_mutex);
     m_changed.wait_for(lock, timeout,

@@ -122,7 +122,8 @@ private:
     bool m_isReceiving = false;
     /// If true, nothing more is queued until the next `start`.
     bool m_isStalled = false;
-    /// True if the system accepts no more transfers until one has ended.
+    /// True if the system has rejected a transfer. It is submitted again when another transfer has ended, and
+    /// regularly in `processPackets`.
     bool m_isSystemFull = false;
     // Each problem is reported only once after `arm`.
     bool m_hasReportedMemoryShortage = false, m_hasReportedSlowHost = false;

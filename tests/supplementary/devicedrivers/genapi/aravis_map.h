@@ -11,8 +11,8 @@
 #include <vector>
 
 /// A camera's features as Aravis reads them. Tests compare the results with those of our `NodeMap` for the
-/// same description and the same memory. Only tests and benchmarks link Aravis, never the program. Functions
-/// return nothing if there was an error.
+/// same description and the same memory contents. Only tests and benchmarks link Aravis, never the program.
+/// Functions return nothing if there was an error.
 class AravisMap {
 public:
     AravisMap(const QByteArray& description, std::shared_ptr<GenApi::Port> port);

@@ -183,7 +183,8 @@ TEST(NodeMap, SurvivesDamagedDescriptionFiles) {
     std::mt19937 random(1);
     int loaded = 0;
     for (int i = 0; i < 100; ++i) {
-        // Swap names and numbers, so that most files can still be read, but make no sense.
+        // Replace names and numbers with others from the same file, so that most files can still be read, but
+        // make no sense.
         QByteArray file = whole;
         for (int change = 1 + int(random() % 5); change > 0; --change) {
             const int begin = file.indexOf('>', int(random() % std::uint32_t(file.size()))) + 1;

@@ -301,7 +301,7 @@ TEST_F(FeaturePagesTest, ListsAllFeaturesAndFindsThemByTyping) {
     tree->setCurrentItem(tree->findItems("Table", Qt::MatchRecursive)[0]);
     EXPECT_EQ(problems(page), QStringList("This kind of feature can't be edited."));
 
-    // The names of features aren't HTML.
+    // The names of features must not be interpreted as HTML.
     tree->setCurrentItem(tree->findItems("<img src='/dev/zero'>", Qt::MatchRecursive)[0]);
     ASSERT_TRUE(input<QWidget>("<img src='/dev/zero'>", page));
     for (const QLabel* label : page->findChildren<QLabel*>())

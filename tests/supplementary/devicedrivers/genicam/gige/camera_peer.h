@@ -13,8 +13,8 @@
 #include <vector>
 
 /// A simulated GigE Vision camera at the cameras' end of the `CameraNetwork`, or on loopback. It can do
-/// everything that real cameras do and other simulated ones don't: forget who controls it, reject commands,
-/// reply late, change its address, and store user sets. Its features are defined in
+/// several things that real cameras do and other simulated ones don't: forget who controls it, reject
+/// commands, reply late, change its address, and store user sets. Its features are defined in
 /// camera_peer_description.h.
 ///
 /// While it is started, it sends the same image again and again through a `PacketSender`. Each byte of the

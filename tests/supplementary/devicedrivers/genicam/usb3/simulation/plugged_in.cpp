@@ -24,8 +24,8 @@ namespace {
     std::istringstream serials(names);
     for (std::string serial; serials >> serial;) {
         cameras.push_back(std::make_shared<SimulatedCamera>(serial, 640, 480));
-        // Send pictures as fast as the camera's clock says. Otherwise, their times would fall further and
-        // further behind.
+        // Send pictures as fast as the camera's clock says. Otherwise, their timestamps would differ more and
+        // more from the real time.
         cameras.back()->framePause = std::chrono::microseconds(SimulatedCamera::nanosecondsOfBlock / 1000);
         bus().plug(cameras.back());
     }
