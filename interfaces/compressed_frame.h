@@ -15,7 +15,7 @@ struct CompressedFrame {
     static constexpr std::size_t headerSize = 33;
 
     Codec codec = Codec::H264;
-    /// True if the frame can be shown without the frames before it.
+    /// True if a decoder can begin with this frame. See also `startsGradualRefresh`.
     bool isKeyFrame = false;
     /// Number of the frame, counted from 0 since the camera was armed.
     std::uint64_t counter = 0;
@@ -35,18 +35,19 @@ struct CompressedFrame {
     /// Returns true if frames of this codec depend on the frames before them.
     bool usesInterFrameCompression() const { return codec == Codec::H264; }
     /// Returns true if this key frame starts a gradual refresh: the camera renews the picture bit by bit, so
-    /// a decoder that begins here only gets complete pictures a few frames later.
+    /// a decoder that begins here gets complete pictures only some frames later.
     bool startsGradualRefresh() const;
     static bool usesInterFrameCompression(const Common::Frame& frame);
 
     enum class RecoveryPoint { None, Immediate, Gradual };
-    /// Returns whether `unit`, an H.264 NAL unit, contains a recovery point. This is a message for decoders
-    /// that they can begin with this picture. In a record, the unit with the recovery point is the first one
-    /// of the picture.
+    /// Looks for a recovery point in `unit`, an H.264 NAL unit without its start code. This is a message for
+    /// decoders that they can begin with this picture. The result is `Gradual` if pictures aren't complete
+    /// until some frames later. In a record, the unit with the recovery point is the first one of the
+    /// picture.
     static RecoveryPoint parseRecoveryPoint(std::span<const std::uint8_t> unit);
 
     std::uint64_t recordSize() const;
-    /// Writes the record to `record`, which must have space for `recordSize` bytes. A record can't be larger
+    /// Writes the record to `record`, which must have space for `recordSize` bytes. A record must be smaller
     /// than 4 GiB. `picture` may already be at its final position in `record`.
     void write(std::uint8_t* record) const;
 };

@@ -24,8 +24,8 @@ struct LegacyFormat {
 static_assert(sizeof(LegacyFormat) == 20);
 
 /// Services that the host offers to a filter. `context` is the value that was passed to the filter's open
-/// function. The host owns this object through a shared pointer, which it must create from the concrete type,
-/// because this class has no virtual destructor.
+/// function. Filters may keep the shared pointer to this object. The host must create that pointer from the
+/// concrete type, because this class has no virtual destructor.
 class GenericConversionFilter {
 public:
     virtual BufferAllocator bufferAllocator() = 0;
@@ -46,7 +46,8 @@ namespace ConversionFilter {
 
 /// Receives the declarations of a filter's settings. The filter first adds a setting, and then refers to it
 /// by its name. The functions return false if there is no setting with this name or if it has another type.
-/// When adding a setting, they return false if the name is already taken.
+/// When adding a setting, they return false if the name is already taken. This object exists only during the
+/// call that receives it.
 class SettingsInfo : public Bastra::Object {
 public:
     virtual bool addInteger(const char* name, const int* value) = 0;
@@ -77,7 +78,8 @@ public:
 };
 
 /// Provides the values of a filter's settings. If there is no value with this name and type, the functions
-/// return false and leave the destination unchanged.
+/// return false and leave the destination unchanged. This object exists only during the call to the open
+/// function.
 class SettingValues : public Bastra::Object {
 public:
     /// Size of the buffer that `getString` needs, in bytes, including the terminating zero.
@@ -91,8 +93,9 @@ public:
     virtual bool getInteger(const char* name, int* value) = 0;
 };
 
-/// A conversion filter. Only one thread at a time calls it. It is closed by the module that created it. To
-/// reject a frame or a format, its functions return false or throw a `GeneralException`.
+/// A conversion filter. Only one thread at a time calls it. The module that created it also deletes it, in
+/// `qvCloseConversionFilter`. To reject a frame or a format, its functions return false or throw a
+/// `GeneralException`.
 class Interface {
 public:
     virtual ~Interface() = default;
@@ -117,12 +120,15 @@ public:
     virtual int reserved8() { return 0; }
     virtual bool reserved9() { return false; }
     virtual void setParameter(bool) {}
-    /// Receives the time when the recording of the following frames began, in ticks of 100 ns since 1601.
+    /// Receives the start time of the recording that the next frames belong to, in ticks of 100 ns since
+    /// 1601.
     virtual void reserved11(std::uint64_t /*start*/) {}
 };
 
-// The functions that a module exports. One of the two open functions is required. If a module has a function
-// with and without "Ex", the program uses the one with "Ex".
+// The functions that a module exports: `qvOpenConversionFilterEx`, `qvOpenConversionFilter`,
+// `qvGetConversionFilterSettingsInfoEx`, `qvGetConversionFilterSettingsInfo` and `qvCloseConversionFilter`.
+// One of the two open functions is required. If a module has a function with and without "Ex", the program
+// uses only the one with "Ex".
 using OpenEx = Interface* (*)(SettingValues* values, boost::shared_ptr<GenericConversionFilter> host,
                               void* context);
 using Open = Interface* (*)(SettingValues* values);

@@ -26,8 +26,9 @@ bool fillDeviceInfo(Common::DataTypeHandle dataType, StreamingDeviceInfo* info,
                     char16_t* text1, char16_t* text2, bool newForm, std::size_t* omittedSteps = nullptr);
 
 /// Stores as many steps as fit in the block, beginning with the first one. Returns the number of steps that
-/// didn't fit. If `path` isn't null, also writes all steps to a new file and stores its name in `path`. The
-/// caller has to remove this file.
+/// didn't fit. If `path` isn't null, also writes all steps to a new file and stores its name in `path`, which
+/// must have space for 8192 bytes. The caller has to remove this file. The name is empty if the file can't be
+/// written.
 std::size_t writeConversionEntries(StreamingDeviceInfo* info, const Common::Conversion::Sequence& sequence,
                                    char16_t* path);
 /// Returns the steps stored in the block. If they are damaged, returns only the steps before the damage.

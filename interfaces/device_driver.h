@@ -9,14 +9,15 @@
 /// types below, but begin with a lowercase letter. Only `qvGetFilterType`, `qvGetFilterLabel`, `sdOpen` and
 /// `sdClose` are required.
 ///
-/// The functions don't throw exceptions. Strings are zero-terminated UTF-16. If a function returns a string,
-/// its buffer has space for 256 characters.
+/// The functions must not throw exceptions. Strings are zero-terminated UTF-16. If one side writes a string
+/// to a buffer of the other side, this buffer must have space for 256 characters, unless a comment says
+/// otherwise.
 namespace DeviceDriver {
 
 inline constexpr char16_t filterType[] = u"STREAMING_DEVICE";
 
-/// Identifies the camera to the host. A module receives it when it is opened, and passes it to the host with
-/// every callback.
+/// Identifies the camera to the host. A module receives the handle when it opens the camera or filter, and
+/// passes it to the host with every callback.
 using HostHandle = std::uint64_t;
 
 /// Requests that a driver or a compression filter can send to its host with `HostCallback`.
@@ -24,8 +25,10 @@ enum HostRequest : int {
     CameraName = 3,
     InterfaceVersion = 4,
     CurrentTime = 13,
+    /// The module's buffer must have space for 260 characters.
     ProgramFolder = 22,
     ShowMessage = 52,
+    /// Main thread only.
     ConfigurationChanged = 54,
     MemoryAvailable = 93,
     NeedsNoConversionEntries = 94,
@@ -35,7 +38,8 @@ using HostCallback = int (*)(int code, HostHandle host, int value, int unused4, 
 
 /// Values of `code` in `sdNotify`.
 enum Notification : int {
-    /// Sent from any thread. If `sdRecordFrame` is waiting for a frame, it returns `stopped`.
+    /// Ends the wait for a frame: `sdRecordFrame` must return `stopped`, and `sdRecordFrameEx` no frame. Sent
+    /// from any thread, and again until the function has returned.
     Stop = 12,
     BeforeLiveAcquisition = 14,
     AfterLiveAcquisition = 24,
@@ -44,7 +48,7 @@ enum Notification : int {
 inline constexpr int stopped = 254;
 
 /// The error text of a driver that can't start because the user hasn't selected a camera yet. The host then
-/// shows this text in place of the picture, but no warning.
+/// shows this text in place of the picture. It reports an error only if the camera is needed for a recording.
 inline constexpr char noCameraSelected[] = "No camera is selected.";
 
 /// Values of `mode` in `sdRecordFrame` and `sdRecordFrameEx`.
@@ -66,7 +70,8 @@ using SdClose = int (*)(void* driver);
 using SdGetConfig = int (*)(void* driver, void* config);
 using SdSetConfig = int (*)(void* driver, const void* config);
 using SdShowDialog = int (*)(void* driver, void* parentWindow, StreamingDeviceInfo* info);
-/// A `QWidget` for the host to embed, or null.
+/// Returns a `QWidget` for the host to embed in its window, or null. If `recreate` isn't 0, creates a new
+/// one. The host's window may delete the widget. Otherwise, the driver deletes it.
 using SdEmbedDialog = void* (*)(void* driver, int recreate);
 using SdGetFlags = int (*)(void* driver);
 using SdGetPingPongInfo = int (*)(void* driver, PingPongInfo* info);

@@ -9,10 +9,10 @@ namespace Lumetra {
 
 ExportFilter::EventMarkers clampToRecording(const ExportFilter::EventMarkers& markers,
                                             std::uint64_t firstTime, std::uint64_t lastTime) {
-    // In a damaged recording, the times of the frames are unknown.
+    // In a damaged recording, the times of the frames can be unknown.
     if (firstTime > lastTime)
         return markers;
-    // There can be only one marker at a time, and markers must keep their order.
+    // Two markers can't have the same time, and markers must keep their order.
     std::vector<std::pair<std::uint64_t, QString>> within(markers.begin(), markers.end());
     std::uint64_t earliest = firstTime, latest = lastTime;
     for (auto& [time, text] : within) {

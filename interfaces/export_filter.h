@@ -35,7 +35,7 @@ using CompressionInfoHandle = boost::shared_ptr<CompressionInfo>;
 /// virtual functions, because compiled modules depend on it.
 namespace Lumetra {
 
-/// The host of an export filter. Filters must not delete it.
+/// The host of an export filter. Filters must not delete it. Thread-safe.
 class GenericFilter {
 public:
     enum Severity : int { Error = 0, Warning = 1, Information = 2 };
@@ -47,9 +47,12 @@ protected:
     ~GenericFilter() = default;
 };
 
-/// A file format in one use: it writes a recording or an export. Some formats can also read recordings.
-/// Settings and dialogs are used only on the GUI thread. Reading and writing can happen on any thread. All
-/// times are in the ticks of `Common::Timestamp`.
+/// A file format that was opened for one purpose: to write a recording or an export, to read a recording, or
+/// only to edit its settings. Not all formats can read recordings. All times are in the ticks of
+/// `Common::Timestamp`.
+///
+/// Settings and dialogs are used only on the GUI thread. Reading and writing can happen on any thread, and on
+/// several threads at the same time, but only one thread at a time writes to the same instance.
 class ExportFilter : public QObject {
     Q_OBJECT
 
@@ -77,7 +80,8 @@ public:
     using CameraDataHandle = boost::shared_ptr<CameraData>;
     using CameraDataList = boost::shared_ptr<std::vector<CameraDataHandle>>;
 
-    /// The frames of a stream that an export is going to write. For a recording, all fields are 0.
+    /// The frames of the recorded stream that is exported. The export may contain only a part of them. For a
+    /// recording, all fields are 0.
     struct FrameSpan {
         std::uint64_t firstTime = 0;
         std::uint64_t lastTime = 0;
@@ -116,8 +120,9 @@ public:
     virtual int reserved26();
 
     virtual QList<QString> settingNames();
-    /// Reads a setting and its properties. Leaves the arguments unchanged that don't apply to this setting.
-    /// `minimum`, `maximum` and `defaultValue` can be null.
+    /// Reads a setting and its properties. Returns false if there is no such setting. The caller passes empty
+    /// objects, and properties that the setting doesn't have stay empty. `minimum`, `maximum` and
+    /// `defaultValue` can be null.
     virtual bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
                             QVariant* maximum, QVariant* defaultValue);
     virtual bool setSetting(QString name, QVariant value);
@@ -125,11 +130,14 @@ public:
 
     virtual bool supportsReview();
     virtual bool openForReading(QString path);
+    /// Another thread may call this while `openForReading` is running, to interrupt it.
     virtual bool closeReading();
-    /// Finds the last frame at or before `time`.
+    /// Finds the last frame at or before `time`. If all frames are later, finds the first one.
     virtual bool frameNumberAtTime(int stream, std::uint64_t time, std::uint64_t* frameNumber,
                                    std::uint64_t* frameTime);
     virtual bool frameTime(int stream, std::uint64_t frameNumber, std::uint64_t* time);
+    /// If all bits of `frameNumber` are set, returns the frame after the last one that was read. Returns null
+    /// if there is no such frame.
     virtual Common::FrameHandle readFrame(int stream, std::uint64_t frameNumber);
     virtual CameraDataList cameraData();
     virtual bool updateCameraData(CameraDataHandle camera);
@@ -143,7 +151,7 @@ public:
     /// Returns true if the host should call `setCameraData` before `createInstances`.
     virtual bool wantsCameraData();
     /// `compressions` has one element for each stream. The element is null if the stream's frames aren't
-    /// compressed.
+    /// compressed by a compression filter.
     virtual bool setCameraData(boost::shared_ptr<std::vector<Common::CompressionInfoHandle>> compressions);
     /// Returns false if the format stores only the times of the frames.
     virtual bool needsImageData();
@@ -159,8 +167,8 @@ signals:
 };
 using ExportFilterHandle = boost::shared_ptr<ExportFilter>;
 
-/// The only function that a module exports, under the name `qvOpenExportFilter`. `settings` is the data that
-/// `saveSettings` stored earlier, or empty.
+/// The only function that a module must export, under the name `qvOpenExportFilter`. `settings` is the data
+/// that `saveSettings` stored earlier, or empty.
 using OpenExportFilter = ExportFilterHandle (*)(GenericFilter* host, QByteArray settings);
 
 } // namespace Lumetra

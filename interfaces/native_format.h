@@ -7,7 +7,8 @@ namespace Lumetra {
 /// The name of the native recording format. The file name of its module is derived from it.
 inline constexpr char nativeFormatLabel[] = "Ostrel Video Library";
 
-/// Disk space that a recording leaves free, in bytes. The recording ends before less than this is left.
+/// Minimum disk space that a recording in the native format leaves free, in bytes. The recording ends before
+/// less than this is left.
 inline constexpr std::uint64_t nativeFormatMinFreeSpace = 100 << 20;
 
 /// Extensions of the small files beside an unfinished recording. They contain its event markers and the

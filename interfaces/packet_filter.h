@@ -9,7 +9,8 @@
 ///     request    u32 code, u32 input length, u32 maximum output length, input
 ///     response   u32 status, u32 length, then min(length, maximum output length) bytes of output
 ///
-/// `length` is the size of the complete output, even if it doesn't fit. Bytes that couldn't be written are 0.
+/// `length` is the size of the complete output, even if it doesn't fit. If a record of a list doesn't fit
+/// completely, its bytes are 0.
 ///
 /// For each network adapter, which the protocol calls an instance, there are `ringCount` rings. They store
 /// packets until the program reads them. A ring belongs to the process that allocated it, and is freed when
@@ -44,8 +45,8 @@ enum Request : std::uint32_t {
     AllocateRing = 0x17004C,
     /// Input: `RingRequest`. Returns a u32: the first ring without memory, or `noRing`.
     FindFreeRing = 0x170050,
-    /// Input: `RingRequest` with a number of bytes. The response is sent when the ring contains this much or
-    /// is half full.
+    /// Input: `RingRequest` with a number of bytes. The response is sent when the ring contains this much, is
+    /// half full or no longer exists.
     Wait = 0x170054,
     /// Input: `RingRequest`. Ends the wait for this ring.
     ReleaseWait = 0x170058,
@@ -62,10 +63,12 @@ enum Status : std::uint32_t {
 inline constexpr std::uint32_t ringCount = 32;
 inline constexpr std::uint32_t noRing = 0xFFFFFFFF;
 inline constexpr std::uint32_t maxMebibytesPerRing = 1024;
+/// `AddFilter` ignores further entries, but still succeeds.
 inline constexpr std::uint32_t maxEntriesPerInstance = 64;
 
-// Limits for each user, so that something is left for the others. Requests that exceed a limit fail with
-// `InsufficientResources`. Connections that exceed it are closed immediately.
+// Limits for each user, so that something is left for the others. Those for rings and entries apply to each
+// instance, the others to the whole service. Requests that exceed a limit fail with `InsufficientResources`.
+// Connections that exceed it are closed immediately.
 inline constexpr std::uint32_t maxRingsPerUser = 24, maxEntriesPerUser = 48;
 inline constexpr std::uint32_t maxMebibytesPerUser = 1024;
 inline constexpr std::uint32_t maxConnectionsPerUser = 256;

@@ -42,8 +42,8 @@ struct StreamingDeviceInfo {
     std::uint64_t extensionTag;
     std::uint32_t videoFormat;
     std::uint32_t packType;
-    /// Names of the conversion filters that the driver's frames need, separated by ",". New cameras use them
-    /// by default.
+    /// Display names of the conversion filters that the driver's frames need, in UTF-8 and separated by ",".
+    /// They are part of the camera's default conversion.
     char conversionFilters[256];
     std::uint8_t reserved468[3772];
     char16_t entry1Module[260];

@@ -50,8 +50,8 @@ public:
 
     /// Returns a new buffer with a copy of the bytes after the offset.
     BufferHandle copy(BufferAllocator allocator) const;
-    /// Clears the bytes after the offset, beginning with `position`. Returns a negative value if there are
-    /// none.
+    /// Sets the bytes from `position` to the end to 0. `position` is counted from the offset. Returns a
+    /// negative value if there are no such bytes.
     std::int32_t zeroFrom(std::uint64_t position);
 
 protected:
@@ -62,7 +62,8 @@ protected:
 private:
     std::uint8_t* m_ownStorage = nullptr;
     std::uint64_t m_ownSize = 0;
-    /// Null until the first access. Then the caller's memory, a subclass's memory or `m_ownStorage`.
+    /// The caller's memory, if the buffer uses that. Otherwise null until the first access, and then a
+    /// subclass's memory or `m_ownStorage`.
     mutable std::uint8_t* m_data = nullptr;
     const std::uint64_t m_originalSize;
     std::uint64_t m_size;

@@ -66,12 +66,12 @@ struct Store {
     /// A list for each size class. The memory that was released last comes first.
     std::array<Unused*, (32 - std::bit_width(minCachedSize) + 1) * 8> unused{};
     std::uint64_t bytes = 0;
-    /// Memory that was released when the limit was already reached. It is never reused, only freed.
+    /// Memory that would have exceeded the limit when it was released. It is never reused, only freed.
     Unused* excess = nullptr;
     /// True while a thread is running that frees memory after `maxUnusedTime`. It runs as long as there is
     /// unused memory.
     bool watched = false;
-    /// Locked while memory is being freed. Always lock it before `mutex`.
+    /// Locked while memory is being returned to the system. To lock both mutexes, lock this one first.
     std::mutex freeingMutex;
 };
 static_assert(std::is_trivially_destructible_v<Store>);

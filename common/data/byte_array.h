@@ -32,8 +32,8 @@ public:
     /// Removes `count` bytes at `offset`, or as many as there are. Does nothing if `offset` is beyond the
     /// end.
     void remove(std::size_t offset, std::size_t count);
-    /// Replaces `count` bytes with the first `length` of the new ones. Does nothing if there are no new
-    /// bytes.
+    /// Replaces `count` bytes with the first `length` of the new ones. Does nothing if `bytes` is null or
+    /// `other` is empty.
     void replace(std::size_t offset, std::size_t count, const void* bytes, std::size_t length);
     void replace(std::size_t offset, std::size_t count, const ByteArray& other, std::size_t length);
 

@@ -53,8 +53,8 @@ public:
 
     /// A deep copy.
     FrameHandle clone(BufferAllocator allocator) const;
-    /// Creates a frame for the result of a conversion. It has a new, uninitialized buffer of the right size
-    /// for `dataType`, and this frame's time, number and conversion steps.
+    /// Creates a frame for the result of a conversion. It has a new, uninitialized buffer with space for an
+    /// image of this type and `extraBytes` more, and this frame's time, number and conversion steps.
     FrameHandle createWithDataType(DataTypeHandle dataType, std::uint32_t extraBytes,
                                    BufferAllocator allocator) const;
     /// Copies the time, number and conversion steps of `other`. Does nothing if it is null.

@@ -76,7 +76,7 @@ struct MetaData : CommonMetaData<std::int64_t> {
 } // namespace LargeIntegerType
 
 namespace FloatingPointType {
-/// The editor shows `value` at the position `fraction` of its range, which goes from 0 to 1.
+/// The editor shows `value` at the position `fraction`. 0 is the beginning of the editor's range, 1 its end.
 struct Midpoint {
     double fraction;
     double value;

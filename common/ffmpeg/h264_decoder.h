@@ -7,7 +7,7 @@
 
 namespace Common {
 
-/// Decodes H.264 in real time: each access unit immediately returns its picture, unless the stream doesn't
+/// Decodes H.264 without delay: each access unit immediately returns its picture, unless the stream doesn't
 /// send the pictures in the order in which they are shown.
 class H264Decoder {
 public:
@@ -29,7 +29,7 @@ public:
     /// this, call `reset` before decoding again.
     const AVFrame* finish();
 
-    /// Discards all pictures. The next unit must be a key frame.
+    /// Discards all pictures. Afterwards, there are no pictures until the next key frame.
     void reset();
 
 private:

@@ -24,8 +24,9 @@ public:
     int implementationKind() override;
     int hardwareAdapter() override;
 
-    /// Returns the picture of the last successful `decode` as the decoder delivered it, with its visible
-    /// size, colors and `pts`. Returns null if there is none. The picture is valid until the next call.
+    /// Returns the picture from the last call to `init` or `decode` as the decoder delivered it, with its
+    /// visible size, colors and `pts`. Returns null if there was none. The picture is valid until the next
+    /// call.
     const AVFrame* picture() const { return m_picture; }
     /// Like the functions above. `time` is returned as the `pts` of the picture in this access unit.
     bool init(const std::uint8_t* header, int length, std::int64_t time);

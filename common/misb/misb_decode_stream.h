@@ -37,7 +37,7 @@ public:
 private:
     struct Stream {
         int timesEnabled = 0;
-        std::unique_ptr<PESDecode> decoder{};                 ///< created with the first packet
+        std::unique_ptr<PESDecode> decoder{};                 ///< created when the first picture begins
         std::optional<std::deque<DecoderFrameInfo>> frames{}; ///< created with the first frame
     };
 

@@ -21,7 +21,8 @@ bool ProgramAssociationTable::isFree(int pid) const {
            });
 }
 
-/// Returns a PID for the table of a program: a hundred times the program's number, unless a stream uses this.
+/// Returns a PID for the table of a program: a hundred times the program's number, unless this is already
+/// used.
 int ProgramAssociationTable::freePid(int program) const {
     int pid = program * 100;
     if (!isFree(pid))

@@ -94,9 +94,10 @@ public:
     /// `header` is the first access unit, including its parameter sets.
     virtual bool init(const std::uint8_t* header, int length) = 0;
     /// Returns true if there is a picture: luma, followed by interleaved chroma, both in the coded size. If
-    /// `data` is null, returns the picture of the access unit that was passed to `init`.
+    /// `data` is null, returns the picture of the previous access unit again. After `init`, this is the
+    /// picture of `header`.
     virtual bool decode(const std::uint8_t* data, int length, const std::uint8_t** picture, int* format) = 0;
-    /// Copies the text without a terminating zero, so fill the buffer with zeros first.
+    /// Leaves the buffer unchanged, because decoders only report errors to the log.
     virtual void getLastError(char* buffer, int bufferSize) = 0;
 
     virtual std::uint16_t codedWidth() = 0;
@@ -125,7 +126,7 @@ public:
     virtual int sendFrame(int id, bool colour, const std::uint8_t* data, int size, std::uint64_t timestamp,
                           int quality, double frameRate, bool intraOnly, int bitRate) = 0;
     virtual bool reserved3() = 0;
-    /// Throws if an address or the port is invalid.
+    /// Throws if an address or the port is invalid, or if the encoder is already open.
     virtual bool open(const char* localAddress, int unused, const char* destinationAddress, int port) = 0;
     virtual bool close() = 0;
     virtual bool reserved6() = 0;
@@ -153,7 +154,7 @@ public:
     virtual bool peekFrame(int id, int& width, int& height, int& colourCode, int& size,
                            std::uint64_t& timestamp, bool& startFlag) = 0;
     /// Copies the oldest frame to `destination` and removes it. `size` is the size of `destination`, and must
-    /// be equal to that of the frame.
+    /// be equal to that of the frame. Otherwise, the frame is lost: it is removed without being copied.
     virtual bool getFrame(int id, int& width, int& height, int& colourCode, std::uint8_t* destination,
                           int& size, std::uint64_t& timestamp, bool& startFlag) = 0;
     virtual std::uint16_t makeStreamId(int program, int index) = 0;

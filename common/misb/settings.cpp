@@ -43,7 +43,7 @@ namespace {
 struct SharedFile {
     IniFile content;
     bool isComplete = true;
-    std::string savedText; ///< the content as it is stored in the file
+    std::string savedText; ///< `content.text()` when the file was last read or written
 };
 
 std::mutex filesMutex; ///< protects all files and their content

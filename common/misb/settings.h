@@ -7,8 +7,8 @@
 
 namespace Common {
 
-/// A small store of named values in nested groups. Reports all errors as exceptions, except that a file that
-/// can't be read counts as an empty one.
+/// A small store of named values in nested groups. Errors are thrown as exceptions, but a file that can't be
+/// read counts as an empty one, and a file that can't be written stays as it is.
 class Settings {
 public:
     enum Format : std::int32_t {

@@ -18,8 +18,7 @@ std::string lastErrorText();
 std::string sync(int descriptor);
 /// Returns true if an open file has been deleted, even if the drive only hides it as long as it is open.
 bool isDeleted(int descriptor);
-/// Returns the free space on the drive of an open file, in bytes, or the highest possible number if it is
-/// unknown.
+/// Returns the free space on the drive of an open file, in bytes, or 2^63 - 1 if it is unknown.
 std::uint64_t availableSpace(int descriptor);
 /// Waits until all files on the drive with this folder are stored. Returns an empty string, or the reason for
 /// a failure.
@@ -30,7 +29,7 @@ std::string syncDrive(const std::string& folder);
 std::mutex& lockOf(const std::string& path);
 
 /// Returns the maximum size of files on the drive of an open file or folder. On many memory sticks, this is 4
-/// GB. Changes the position in the file.
+/// GB. Returns 2^63 - 1 if the size is unknown. Changes the position in the file.
 std::uint64_t maxFileSize(int descriptor);
 
 /// Returns the file's content, up to `limit` bytes. Throws if the file is empty or can't be read.

@@ -24,7 +24,7 @@ public:
     /// Also returns `fallback` for text that doesn't begin with a number.
     std::int32_t readInt(const std::string& section, const std::string& key, std::int32_t fallback) const;
     /// Creates the file and its folder if they don't exist. Returns false if `value` has several lines or if
-    /// the file can't be written. The file doesn't change in this case.
+    /// the file can't be written. In this case, the file doesn't change, unless its folder is read-only.
     bool writeText(const std::string& section, const std::string& key, const std::string& value) const;
 
     // A block is stored as hexadecimal digits. After its bytes, there is another one with their sum.

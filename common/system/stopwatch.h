@@ -16,7 +16,7 @@ public:
     void stop();
     /// Stops as well.
     void reset();
-    /// Returns the new value of the counter.
+    /// Returns the value of `queryCounter` at the new start.
     std::int64_t restart();
     bool isRunning() const { return m_start > 0; }
 
@@ -24,8 +24,8 @@ public:
     double elapsedTicks() const;
     double elapsedMilliseconds() const { return elapsedTicks() / 10'000; }
     double elapsedSeconds() const { return elapsedTicks() / 10'000'000; }
-    /// For things that should happen at most once in this interval. Returns true if the interval has passed,
-    /// and restarts the stopwatch. Also returns true if the stopwatch isn't running, but doesn't start it.
+    /// For things that should happen at most once in this interval. If the interval has passed, restarts the
+    /// stopwatch and returns true. Also returns true if the stopwatch isn't running, but doesn't start it.
     bool hasElapsed(double milliseconds);
 
     /// Returns the value of the steady clock, which increases by `queryFrequency` every second.

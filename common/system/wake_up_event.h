@@ -17,7 +17,8 @@ public:
     void set();
     void reset();
 
-    /// Returns true if there is something to read. Returns false if the time is up or the event has been set.
+    /// Waits until `handle` can be read, and returns true. Returns false if it still can't be read when the
+    /// time is up or the event is set.
     bool waitUntilReadable(int handle, std::chrono::milliseconds timeout) const;
 
 private:

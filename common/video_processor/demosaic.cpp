@@ -166,7 +166,7 @@ private:
                 hn::BitCast(lanes, hn::ShiftRight<sampleBits>(pairs))};
     }
 
-    /// Returns the values of the output's channel in the order of their columns.
+    /// Returns the values for a channel of the output in the order of their columns.
     HWY_INLINE auto merged(const Columns& values) const {
         if constexpr (sizeof(In) == 1) {
             return hn::BitCast(samples, hn::Or(values.even, hn::ShiftLeft<sampleBits>(values.odd)));

@@ -69,8 +69,8 @@ private:
 void calibrate(const CalibrationFrames& dark, const CalibrationFrames& light, bool gain, bool offset,
                const std::string& gainPath, const std::string& offsetPath);
 
-/// Returns the bright pixels of the dark frame, followed by the dark pixels of the light frame. A pixel can
-/// be in both lists. Stops after `limit` pixels, unless `limit` is 0.
+/// Returns the bright pixels of the dark frame, followed by the dark pixels of the light frame. A pixel that
+/// is in both groups occurs twice. Stops after `limit` pixels, unless `limit` is 0.
 SensorDefectInfoHandle findSensorDefects(FrameHandle darkFrame, FrameHandle lightFrame, int limit);
 
 void writeSensorDefectFile(const std::string& path, SensorDefectInfoHandle info);

@@ -7,8 +7,9 @@
 namespace Common::VideoProcessor {
 
 /// How samples of 8 to 16 bits are corrected. With the gain g = gain word / 8191, a sample becomes sample * g
-/// + offset word * `offsetUnit`. If the result is between 0 and full scale, the sensor's dark level is
-/// restored: (value - `dark` * g) * `stretch`. Finally, the value is rounded down.
+/// + offset word * `offsetUnit`. If the result is between 0 and full scale, the sensor's dark level is then
+/// subtracted, and the remaining range stretched: (value - `dark` * g) * `stretch`. Finally, the value is
+/// rounded down.
 struct NucCorrection {
     /// `darkLevel` is in the same unit as the offset words.
     NucCorrection(unsigned bitDepth, double darkLevel);

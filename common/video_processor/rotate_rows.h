@@ -5,7 +5,7 @@
 
 namespace Common::VideoProcessor {
 
-/// A picture in memory that can be read in any direction.
+/// A picture in memory that can be read or written in any direction.
 struct PixelBlock {
     std::uint8_t* first;
     std::ptrdiff_t stride; ///< from one row to the next; may be negative

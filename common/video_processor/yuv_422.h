@@ -16,9 +16,9 @@ inline bool isChromaFirst(VideoFormat format) {
 FrameHandle convertYuvToRgb(FrameHandle frame, BufferAllocator allocator = defaultAllocator);
 
 /// Converts a 4:2:2 frame to a new RGB48 frame. Samples of more than 8 bits keep their precision: they are
-/// converted to `targetBits`, which must not be less than the frame's own depth, and stretched to the full
-/// range for 10 and 16 bits. Samples of 8 bits keep their value if `targetBits` is 8. Otherwise, they fill
-/// the whole range.
+/// converted to `targetBits`, or keep the frame's own depth if that is higher. If `targetBits` is 10 or 16,
+/// they are also stretched to the full range. Samples of 8 bits keep their value if `targetBits` is 8.
+/// Otherwise, they fill the whole range.
 FrameHandle convertYuvToRgb48(FrameHandle frame, std::uint32_t targetBits);
 
 /// Returns the luma of a 4:2:2 frame as a new 8-bit monochrome frame.

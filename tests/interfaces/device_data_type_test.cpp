@@ -84,7 +84,7 @@ TEST(DeviceInfo, StoresTheBitsPerPixelOfPackedVideo) {
     EXPECT_FALSE(dataTypeFromInfo(*info));
 }
 
-/// Some drivers and earlier recordings don't store it.
+/// Some drivers and earlier recordings don't store the bit depth.
 TEST(DeviceInfo, DerivesMissingBitDepthsFromTheFormat) {
     const std::tuple<VideoFormat, std::uint32_t, std::uint32_t> cases[] = {
         {VideoFormat::YCbCr422Bt601, 8, 8}, {VideoFormat::Uyv422, 16, 16},   {VideoFormat::Rgb48, 48, 48},

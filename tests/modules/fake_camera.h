@@ -34,7 +34,7 @@ struct FakeCamera {
     bool arms = true;
     int flags = 0;
     std::u16string error;
-    /// What `sdOpen` and `sdShowDialog` return.
+    /// The description that `sdOpen` and `sdShowDialog` write to their `info`.
     StreamingDeviceInfo info{};
     std::array<std::uint8_t, StreamingDeviceInfo::configSize> config{};
     PingPongInfo pingPong{sizeof(PingPongInfo), 2, 0, 0};
@@ -44,7 +44,7 @@ struct FakeCamera {
     std::chrono::microseconds period{0};
     /// If this is true, calls that request a frame don't return, even if the host stops the camera.
     bool hangs = false;
-    /// Called during each driver function with its name, except during those for frames.
+    /// Called with the function's name during each driver function in `calls`, except `sdNotify`.
     std::function<void(const std::string& function)> during;
     /// Writes a frame to the buffer, instead of `value`. For cameras that compress their images themselves.
     std::function<void(std::uint8_t* image)> compress;
@@ -52,7 +52,8 @@ struct FakeCamera {
     std::string throwing;
 
     // What happened
-    /// The driver functions called, with their most important arguments. Doesn't include those for frames.
+    /// The driver functions called, with their most important arguments. Doesn't include those for frames and
+    /// simple queries.
     std::vector<std::string> calls;
     StreamingDeviceInfo openedWith{};
     /// Empty if there was no configuration.

@@ -14,7 +14,7 @@ struct FakeCodec {
     /// its frames.
     bool storesNothing = false;
     bool throwsAtClose = false;
-    /// Also applies to its dialog and to setting a format.
+    /// True to throw when its dialog is shown or when a format is set.
     bool throws = false;
 
     // What happened
