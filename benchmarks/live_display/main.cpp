@@ -42,7 +42,7 @@ struct Run {
     };
     int picturesPerSecond = 30;
     bool isRecorded = true;
-    /// Called when pictures from all cameras have arrived.
+    /// Called one second after the cameras were added, because their pictures should have arrived by then.
     void (*switchOn)(VideoWindow& window) = [](VideoWindow&) {};
     /// Called for each click.
     void (*click)() = [] {};

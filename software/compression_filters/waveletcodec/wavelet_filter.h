@@ -28,7 +28,7 @@ public:
     /// The setting that determines how images are split: `bayerType` if the driver describes them as Bayer
     /// images, `transform` for all others.
     enum class Source { Bayer, Other, Unknown };
-    /// Queries the host first, because it may know more than the last block.
+    /// Queries the host first, because it may know more than the last `info` passed to `setDataType`.
     Source refreshSource();
 
     /// Sets the format of the images. Returns false if they can't be compressed. For recording, `info` is the

@@ -11,7 +11,8 @@ namespace Common::ConversionFilter {
 
 namespace {
 
-/// Returns the height of the characters, and of the band below them, for a screen with 96 dots per inch.
+/// Returns the height in pixels of the characters, and of the black band that they are shown on, for a screen
+/// with 96 dots per inch.
 int textHeight(int points) {
     return (points * 96 + 36) / 72;
 }

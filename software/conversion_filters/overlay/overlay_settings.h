@@ -25,7 +25,8 @@ struct OverlaySettings {
     int size = 14;
     Color color{255, 255, 255};
 
-    /// Returns the user's defaults. Invalid values in the file are ignored.
+    /// Returns the user's defaults. Unknown choices in the file are ignored. Offsets and the size are limited
+    /// to their valid ranges.
     static OverlaySettings defaults(const ProfileFile& file, int maxOffset);
     /// Reads the settings of the step. Settings that don't exist keep their default.
     void read(SettingValues& values);

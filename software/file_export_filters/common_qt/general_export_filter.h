@@ -37,7 +37,7 @@ public:
     };
     /// Another setting: a check box, or a number if it has limits.
     struct Option {
-        /// The name under which it is stored.
+        /// Its name in the `ExportSettingsStore`.
         const char* setting;
         /// The name that users see, also in forms other than the filter's own.
         const char* label;
@@ -67,7 +67,7 @@ public:
     int capabilities() override { return m_description.capabilities; }
 
     /// Checks the data type, and applies the current settings to the following files. Filters that keep files
-    /// open must call this first.
+    /// open must call this before they open one, unless they store frames unchanged.
     bool openInstance(QString path, bool oneFilePerFrame, Common::DataTypeHandle dataType,
                       int instance) override;
     /// Converts the frame and passes it to `writeImage`.
@@ -79,7 +79,7 @@ public:
     bool hasSettingsDialog() override { return true; }
     bool showSettingsDialog(QWidget* parent) override;
     QList<QString> settingNames() override;
-    /// For "Format", the value is the index of the choice.
+    /// For "Format", `getSetting` and `setSetting` use the index of the choice as the value.
     bool getSetting(QString name, QVariant* value, QList<QString>* choices, QVariant* minimum,
                     QVariant* maximum, QVariant* defaultValue) override;
     bool setSetting(QString name, QVariant value) override;

@@ -10,7 +10,8 @@ namespace ImageConversion {
 
 /// Converts a frame to monochrome. Bayer samples are used as they are.
 Common::FrameHandle toGray8(const Common::FrameHandle& frame);
-/// Stores samples of 9 to 16 bits in 16-bit words. If `fill` is true, shifts them up to fill the words.
+/// Converts a frame to monochrome with each sample in a 16-bit word. If `fill` is true, samples with fewer
+/// bits are shifted up to fill the word.
 Common::FrameHandle toGray16(const Common::FrameHandle& frame, bool fill);
 /// Converts a frame to 24, 32 or 48 bits per pixel. `order` is RGB24 or BGR24 for all depths. Samples that
 /// grow from 8 to 16 bits keep their values. Samples that shrink are scaled.

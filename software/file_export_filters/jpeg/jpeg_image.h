@@ -12,7 +12,7 @@ struct JpegImage {
     bool isColor;
     Common::VideoProcessor::PixelRows rows;
 
-    /// Stores a complete JPEG file in `file`. `quality` is between 1 and 100. Returns an empty string, or the
-    /// reason for a failure.
+    /// Stores a complete JPEG file in `file`. `quality` is limited to the range from 1 to 100. Returns an
+    /// empty string, or the reason for a failure.
     std::string compress(int quality, std::vector<unsigned char>& file) const;
 };

@@ -55,8 +55,9 @@ double rateOf(const std::vector<Common::FrameHandle>& frames, const Lumetra::Exp
     const std::int64_t sum = std::accumulate(distances.begin(), distances.end(), std::int64_t(0));
     if (sum > 0) {
         const double rate = double(distances.size()) * Common::Timestamp::ticksPerSecond / double(sum);
-        // The rate can be rounded, because each picture has its own time. If the rate of an MPEG-4 video is
-        // odd, FFmpeg takes the frequency of its finest clock for the frame rate.
+        // The rate can be rounded, because each picture has its own time. This is necessary for MPEG-4: if
+        // the rate isn't a whole number, FFmpeg takes the frequency of the video's finest clock for the frame
+        // rate.
         return rate < 10 ? rate : std::round(rate);
     }
     const double seconds = double(span.lastTime - span.firstTime) / Common::Timestamp::ticksPerSecond;

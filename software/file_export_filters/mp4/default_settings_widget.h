@@ -58,7 +58,7 @@ private:
 
     const std::shared_ptr<ExportSettingsStore> m_settings;
     const bool m_serverHosted;
-    /// The user's choice for codecs that support both.
+    /// True if the user has chosen a bit rate instead of a quality, for codecs that support both.
     bool m_choseBitRate;
 
     QDoubleSpinBox* m_frameRate;

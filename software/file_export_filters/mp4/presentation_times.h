@@ -13,8 +13,8 @@ namespace Mp4 {
 /// then shown as they were taken, but without pauses.
 class PresentationTimes {
 public:
-    /// All times are in units of 1 / `partsPerSecond` seconds. Where the clock is of no use, the video
-    /// continues at `usualRate`.
+    /// The packets get times in units of 1 / `partsPerSecond` seconds. Where the clock is of no use, the
+    /// video continues at `usualRate`, in pictures per second.
     PresentationTimes(int partsPerSecond, double usualRate)
         : m_partsPerSecond(partsPerSecond), m_usual(Common::Timestamp::ticksPerSecond / usualRate) {}
 

@@ -23,8 +23,8 @@ public:
     /// Returns true if the video exceeds what players of the chosen level can do. Only valid after `start`.
     bool breaksLevel() const;
 
-    /// If the frame rate in the settings is 0, each picture is shown when it was taken, and only the encoder
-    /// uses `frameRate`.
+    /// If the frame rate in the settings is 0, each picture is shown when it was taken. `frameRate` is then
+    /// only used by the encoder, and for pictures whose times can't be used.
     void start(const QString& path, double frameRate);
     /// Throws if the frame has another size.
     void writeFrame(const Common::FrameHandle& frame);

@@ -43,7 +43,7 @@ private:
     std::uint32_t m_partSize = 0; ///< size of the part that begins there
     Muxer m_pieces;
     const std::int64_t m_begin;     ///< start of the pieces
-    const std::uint32_t m_headSize; ///< size of the part before them
+    const std::uint32_t m_headSize; ///< size of the first part of the file ("ftyp")
     std::optional<PeriodicSync> m_sync;
     const AVRational m_timeBase;
     VideoIndex m_index;

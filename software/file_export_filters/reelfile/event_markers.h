@@ -6,8 +6,8 @@
 
 #include <mutex>
 
-/// The event markers of a recording. Each consists of a time and a text. They are kept in memory until the
-/// recording is closed. Thread-safe.
+/// The event markers of a recording. Each consists of a time and a text. Changes are kept in memory until
+/// `store` writes them to the file. Thread-safe.
 class EventMarkers {
 public:
     using Map = Lumetra::ExportFilter::EventMarkers;
@@ -21,8 +21,9 @@ public:
 
     /// Reads the markers in the file, if it has any.
     void load(const VideoLibraryFile& file, const FileLayout::SceneBlock& scene);
-    /// Writes the markers to the file's marker area. If the file has none, creates one at its end, and enters
-    /// it in `scene`. Adjusts the times with `clampToRecording`. Returns false if no marker has changed.
+    /// Writes the markers to the file's marker area. If the file has none that can be overwritten, creates
+    /// one at its end, and enters it in `scene`. Adjusts the times with `clampToRecording`. Returns false if
+    /// no marker has changed.
     bool store(VideoLibraryFile& file, FileLayout::SceneBlock& scene);
 
 private:

@@ -6,10 +6,10 @@
 #include <cstdint>
 
 /// The bytes of a recording, which is a single file for all cameras. All data is little-endian and packed.
-/// Strings are zero-terminated UTF-16. Offsets are relative to the beginning of the file. Every block begins
-/// at a multiple of `blockUnit` and fills complete units:
+/// Strings are zero-terminated UTF-16. Offsets are relative to the beginning of the file. Times are ticks of
+/// 100 ns since 1601, in UTC. Every block begins at a multiple of `blockUnit` and fills complete units:
 ///
-///     HeaderArea                   written last when the recording is closed; see `endOfData`
+///     HeaderArea                   written first, and again as the last step of closing; see `endOfData`
 ///     MovieBlock, SceneBlock
 ///     DeviceDescriptionBlock...    three cameras in each
 ///     FrameBlock...                frames of all streams, in the order of their arrival; the full index
@@ -19,7 +19,7 @@
 ///     StreamEntry...               one per stream
 ///     MarkerArea                   only if the recording ever had event markers
 ///
-/// All constants below are written to the file, even if nothing reads them.
+/// Fields that no code sets are written with exactly the values given here, even if nothing reads them.
 namespace FileLayout {
 
 inline constexpr std::uint64_t blockUnit = 4096;
@@ -47,7 +47,8 @@ struct VLFileHeader {
     std::uint32_t size = 8192;
     /// The end of the last `StreamEntry`, or 0 until the recording is closed.
     std::uint64_t endOfData = 0;
-    /// Identifies the computer that is writing the recording. 0 once it is closed.
+    /// Identifies the computer that is writing the recording. 0 once it is closed, and always 0 in recordings
+    /// by earlier versions.
     std::uint64_t writer = 0;
     std::uint32_t reserved1C = 0;
     std::uint32_t constants20[2] = {1, 1};
@@ -234,8 +235,8 @@ static_assert(sizeof(StreamEntry) == 0xC000);
 
 // Frames and their index
 
-/// The header of a frame or an index table, which follows it as the payload. The last bytes of the block are
-/// the block's own offset. The bytes between the payload and this offset have no meaning.
+/// The header of a frame or an index table, which follows it as the payload. The last 8 bytes of the block
+/// are the block's own offset. The bytes between the payload and this offset have no meaning.
 struct FrameBlock {
     static constexpr std::uint64_t validTag = 0x1729e2211651c2b8;
     static constexpr std::uint32_t indexTable = 0xFFFFFFFF;
@@ -243,12 +244,12 @@ struct FrameBlock {
     std::uint64_t tag = validTag;
     std::uint32_t headerSize = 44;
     std::uint32_t payloadSize = 0;
-    /// `indexTable` if this is an index table.
+    /// `indexTable` if this is an index table. `timestamp` is then 0, and `number` is `allOnes`.
     std::uint32_t stream = indexTable;
     std::uint64_t timestamp = 0;
     /// Number of the frame in its stream, beginning with 0.
     std::uint64_t number = allOnes;
-    /// Offset of the next block, or 0 in the last frame of the file.
+    /// Offset of the next block. 0 in the last frame of a closed recording, even if index tables follow it.
     std::uint64_t next = 0;
 };
 static_assert(sizeof(FrameBlock) == 44);
@@ -336,7 +337,7 @@ struct Marker {
 };
 static_assert(sizeof(Marker) == 220);
 
-/// Follows the last marker.
+/// Follows the last marker, but only if there is space for another one.
 struct FreeRecord {
     std::uint32_t capacity = 0;
     std::uint8_t reserved4[16] = {};

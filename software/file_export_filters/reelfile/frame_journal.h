@@ -7,9 +7,10 @@
 #include <deque>
 #include <mutex>
 
-/// Stores the positions of a recording's frames in a small file beside it, until the recording is closed and
-/// has its own index. After a crash, only the frames that follow these have to be searched for. During the
-/// recording, one thread adds frames, and another one writes those that are safe on the drive to the journal.
+/// Stores the positions of frames in a small file beside a recording that has no intact index, because it
+/// isn't closed yet or is damaged. The next reader only has to search for the frames that follow these.
+/// During the recording, one thread adds frames, and another one writes those that are safe on the drive to
+/// the journal.
 class FrameJournal {
 public:
     explicit FrameJournal(const QString& recording);
@@ -23,7 +24,7 @@ public:
     std::size_t countUnwrittenAfter(std::uint64_t syncedEnd) const;
 
     /// Adds the frames in the journal to a new structure, as far as the recording contains them. Frames that
-    /// are added later follow them.
+    /// are added to the journal later are written after these.
     void recoverFrames(const VideoLibraryFile& recording, RecordingStructure& structure);
     void remove();
 

@@ -10,8 +10,8 @@
 
 class VideoLibraryFile;
 
-/// Finds the frames of a finished recording. Index tables are read when they are needed. For each stream,
-/// only the last ones used are kept. Not thread-safe.
+/// Finds the frames of a recording that is open for review. Index tables are read when they are needed. For
+/// each stream, only the last ones used are kept. Not thread-safe.
 class FrameLookup {
 public:
     struct Frame {

@@ -50,7 +50,8 @@ public:
             m_ahead.resize(std::max(std::min(readAhead, m_fileSize - position), size));
             m_begin = position;
             if (!m_file.read(position, m_ahead.data(), m_ahead.size())) {
-                // The bytes that the drive can't read may only be pixels, so read just the requested ones.
+                // The bytes that the drive can't read may be pixels, which aren't needed here. So read just
+                // the requested bytes.
                 m_ahead.clear();
                 readFile(position, data, size);
                 return;
@@ -115,7 +116,8 @@ void addWholeBlocks(const VideoLibraryFile& file, RecordingStructure& structure,
     }
 }
 
-/// Stores the frames in the journal, so that the next search doesn't have to find them again.
+/// Adds all complete frames to the structure, beginning with those in the journal. If many others were found,
+/// also stores their positions in the journal, so that the next search doesn't have to find them again.
 void addWholeFrames(const VideoLibraryFile& file, RecordingStructure& structure, bool trustsTables) {
     FrameJournal journal(file.path());
     const auto writeJournal = [&] {

@@ -11,8 +11,8 @@
 #include <type_traits>
 
 /// The file of a recording. While it is open, it is locked, either by a single writer or by any number of
-/// readers. Thread-safe, because each call specifies the position. Errors are thrown with the path and the
-/// system's reason.
+/// readers. Any thread may read and write, because each call specifies the position. Errors are thrown with
+/// the path and the system's reason.
 class VideoLibraryFile {
 public:
     explicit VideoLibraryFile(const QString& path) : m_path(path) {}

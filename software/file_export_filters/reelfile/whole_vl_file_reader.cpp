@@ -21,8 +21,8 @@ constexpr std::uint64_t ticksPerMillisecond = Common::Timestamp::ticksPerSecond 
 } // namespace
 
 bool WholeVLFileReader::open() {
-    // Only open one reader at a time. Several readers of the same unclosed file would prevent each other from
-    // finishing it.
+    // Open the readers of a file one after the other. Otherwise, several readers of the same unclosed file
+    // would prevent each other from finishing it.
     std::lock_guard oneAtATime(Common::File::lockOf(m_file.path().toStdString()));
     std::lock_guard lock(m_mutex);
     if (!m_file.open())
@@ -97,7 +97,7 @@ void WholeVLFileReader::finishAndLoad(std::uint32_t streamCount, bool isFinal) {
             FrameJournal(m_file.path()).remove();
         }
     } catch (...) {
-        // There is no space for the index. Use the frames found so far, and let the next reader try again.
+        // There may be no space for the index. Use the frames without it, and let the next reader try again.
         m_isChangeable = false;
         structure = findWholeFrames(m_file, m_descriptions);
         if (!structure)

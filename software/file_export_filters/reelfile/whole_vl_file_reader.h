@@ -24,8 +24,8 @@ public:
 
     explicit WholeVLFileReader(const QString& path) : m_file(path), m_lookup(m_file) {}
 
-    /// Opens the recording. Returns false if it is being written. Throws if it is damaged or isn't a
-    /// recording.
+    /// Opens the recording. Returns false if it is being written. Throws if it isn't a recording, or if none
+    /// of its frames can be found. If only a part of it is damaged, opens the rest; see `warning`.
     ///
     /// A recording that was never closed is finished first. If this isn't possible, or if another computer
     /// may still be writing the file, the recording is opened anyway.
@@ -57,7 +57,8 @@ private:
         FileLayout::StreamEntry entry;
         /// Null if the stream's frames can't be used.
         Common::DataTypeHandle dataType;
-        /// Memory needed for a complete image, or 0 if the frames are compressed.
+        /// Memory needed for a complete image, in bytes. 0 if the frames are compressed, or if the file is
+        /// too small for such an image.
         std::uint32_t imageSize = 0;
         std::uint64_t lastFrameRead = 0;
     };

@@ -24,7 +24,7 @@ public:
 
     std::size_t streamCount() const { return m_structure.streams().size(); }
     /// Queues a frame. Waits while the cache is full. Returns false after a failed write, and after the
-    /// recording is finished. Throws if the drive is full.
+    /// recording is finished. Throws if the drive is full, or if it doesn't support larger files.
     bool writeFrame(std::uint32_t stream, std::uint64_t timestamp, const void* data, std::uint64_t size);
     EventMarkers& eventMarkers() { return m_markers; }
 
@@ -55,8 +55,8 @@ private:
 
     /// Has its own lock, so that a marker doesn't have to wait for a frame.
     EventMarkers m_markers;
-    /// Only the cache's thread writes these two files, as long as there is a cache. Other threads add frames
-    /// to the frame journal.
+    /// As long as there is a cache, only its `beforeSync` function writes these two files. Other threads add
+    /// frames to the frame journal.
     FrameJournal m_frameJournal;
     MarkerJournal m_markerJournal;
 };

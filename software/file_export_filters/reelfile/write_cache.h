@@ -28,8 +28,9 @@ class WriteCache {
 public:
     static constexpr std::uint64_t totalSize = 262'144'000;
 
-    /// Writes appended data to the file, beginning at `position`. `beforeSync` is called on a thread of the
-    /// cache, with the current `syncedEnd`. Throws if there isn't enough memory.
+    /// Writes appended data to the file, beginning at `position`. `beforeSync` is called before each sync,
+    /// with the current `syncedEnd`, until a write fails. It runs on a thread of the cache, and for the last
+    /// time on the thread that calls `flush`. Throws if there isn't enough memory.
     WriteCache(VideoLibraryFile& file, std::uint64_t position, std::uint64_t chunkSize,
                std::function<void(std::uint64_t)> beforeSync);
     ~WriteCache();
@@ -117,7 +118,7 @@ private:
     std::uint64_t m_reservedEnd;
     bool m_canReserve = true;
 
-    /// Used only by the thread that syncs.
+    /// Used only by the thread that syncs, until the cache is flushed.
     bool m_canSync = true;
 
     std::atomic<std::uint64_t> m_driveEnd;

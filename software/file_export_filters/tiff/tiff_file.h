@@ -33,7 +33,8 @@ public:
     /// Opens a file for several images. `mode` determines what happens to an existing file. If `big` is true,
     /// the file can grow beyond 4 GiB, but not all programs can read it.
     bool openForPages(const QString& path, QIODevice::OpenMode mode, bool big);
-    /// Opens a file for the pages after those of a finished file. The first page identifies this file.
+    /// Opens a file for the pages after those of `previous`, a finished file. The first page written to the
+    /// new file identifies `previous`.
     bool openContinuation(const QString& previous, const QString& path, bool big);
     static bool isContinuation(const QString& previous, const QString& path);
     bool isOpen() const { return m_file.isOpen(); }

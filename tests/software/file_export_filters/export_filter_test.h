@@ -63,8 +63,7 @@ protected:
     QStringList reports;
 };
 
-/// Makes all further reads from a file that this process has open fail, as if its drive had been
-/// disconnected.
+/// Makes all further reads from a file that this process has open fail. Writes still succeed.
 inline void makeUnreadable(const QString& path) {
     const QDir descriptors("/proc/self/fd");
     for (const QString& name : descriptors.entryList(QDir::Files | QDir::System))

@@ -37,8 +37,8 @@ struct TileShape {
 /// The details in one direction, for all levels. A group consists of 2 x 2 coefficients. The four groups 4m
 /// to 4m + 3 cover the same area as group m of the next coarser level.
 struct Band {
-    /// The finest level has 4096 groups, and each coarser level has a quarter of that. Vectors may access
-    /// memory beyond them.
+    /// In the largest tiles, the finest level has 4096 groups, and each coarser level has a quarter as many
+    /// as the level before it. Vectors may access memory beyond them.
     static constexpr std::size_t maxGroups = 4096 + 1024 + 256 + 64 + 16 + 4 + 1 + 8;
 
     /// Each group consists of four 16-bit words. The highest bit is the sign. The others are the magnitude,
@@ -63,7 +63,8 @@ struct TileCoefficients {
     std::array<Band, bandCount> bands;
 };
 
-/// Returns by how many bit planes a coefficient is more important than those of the finest level.
+/// Returns by how many bit planes a coefficient is more important than the least important ones, which are
+/// those of `BottomRight` in the finest level.
 constexpr unsigned weight(unsigned band, unsigned level) {
     return band == TileCoefficients::BottomRight ? level - 1 : level;
 }

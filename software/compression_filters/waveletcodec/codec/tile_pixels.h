@@ -7,7 +7,8 @@
 namespace Wavelet {
 
 /// Color frames have a second plane for the color. For each pair of pixels, it contains the blue difference
-/// in its left half and the red difference in its right half.
+/// in the left half of the tile's columns and the red difference in the right half. Only the columns inside
+/// the frame count for this.
 constexpr unsigned planeCount(WaveletCodecType type) {
     return type == WaveletCodecType::Rgb || type == WaveletCodecType::Yuv422 ? 2 : 1;
 }
@@ -18,7 +19,7 @@ struct TileArea {
     std::size_t x, y, columns, rows;
 };
 
-/// Samples outside the frame become gray.
+/// Samples outside the frame are set to 128, even if samples have ten bits.
 void readPlane(const WaveletFormat& format, const std::uint8_t* frame, const TileArea& area, unsigned plane,
                std::size_t tileSize, TilePlane& tile);
 

@@ -250,7 +250,7 @@ HWY_INLINE void gatherGroups(const std::int16_t* in, std::size_t bandSize, unsig
 }
 
 /// Writes one level of a band. Replaces the dropped bits by almost half of the greatest value that they could
-/// have.
+/// have, unless the other bits of the coefficient are all 0.
 HWY_INLINE void scatterGroups(const std::uint64_t* groups, std::size_t bandSize, unsigned dropped,
                               std::int16_t* out) {
     const Block words;

@@ -250,7 +250,8 @@ std::size_t WaveletCodec::compress(const std::uint8_t* frame, std::uint8_t* dest
 
 bool WaveletCodec::restore(std::span<const std::uint8_t> stored, std::uint8_t* frame) {
     Impl& codec = *m_impl;
-    // Encoded frames have an odd length, frames stored without compression don't.
+    // Frames stored without compression have an even length. Encoded frames have an odd one, because of their
+    // trailer.
     if (stored.size() == codec.format.frameSize()) {
         std::memcpy(frame, stored.data(), stored.size());
         return true;

@@ -10,9 +10,9 @@ namespace Wavelet {
 /// What the encoded samples of a frame are.
 enum class WaveletCodecType : std::int32_t {
     Samples8 = 0,  ///< all bytes, for Monochrome and Bayer
-    Rgb = 1,       ///< three 8-bit colors, red first; stored as brightness and half as much color
+    Rgb = 1,       ///< three 8-bit colors, red first; stored as brightness, and one color for two pixels
     Yuv422 = 3,    ///< pairs of brightness and color
-    Samples10 = 4, ///< the ten highest bits of 16-bit samples
+    Samples10 = 4, ///< the ten highest of the `bitsPerPixel` bits that are used in 16-bit samples
 };
 
 /// The format of the frames. Their rows have no padding.
