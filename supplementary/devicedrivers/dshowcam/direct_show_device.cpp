@@ -358,17 +358,27 @@ void DirectShowDevice::notifyFormatChanged() {
 
 void DirectShowDevice::prepareRecord(void* const*, bool liveOnly) try {
     const DirectShowConfig settings = config().settings;
-    const bool hasSendingFailed = !liveOnly && settings.sendsText && !sendText(settings);
-    if (hasSendingFailed)
-        setError("Unable to open " +
-                 std::string(settings.port, strnlen(settings.port, sizeof settings.port)));
+    const bool sendsText = !liveOnly && settings.sendsText;
     {
         const SourceChange sourceChange(*this);
-        if (!m_source || !m_source->isConnected())
-            openSource();
-        else if (!m_source->hasMode())
-            m_source->chooseMode(settings);
+        try {
+            if (!m_source || !m_source->isConnected())
+                openSource();
+            else if (!m_source->hasMode())
+                m_source->chooseMode(settings);
+        } catch (...) {
+            // The text is for other equipment, so send it even if the camera isn't available.
+            if (sendsText)
+                sendText(settings);
+            throw;
+        }
         if (m_source->format() == m_describedFormat) {
+            // Don't send the text before checking the format: if it has changed, the host prepares the camera
+            // a second time, and the text would be sent twice.
+            const bool hasSendingFailed = sendsText && !sendText(settings);
+            if (hasSendingFailed)
+                setError("Unable to open " +
+                         std::string(settings.port, strnlen(settings.port, sizeof settings.port)));
             startSource();
             m_preparedFormat = m_describedFormat;
             m_nextBuffer = 0;

@@ -396,6 +396,15 @@ TEST_F(WebcamFramesTest, SendsATextToTheSerialPortBeforeARecording) {
     EXPECT_EQ(received(), "");
     ASSERT_TRUE(device->prepareRecord(false));
     EXPECT_EQ(received(), "trigger\r\n");
+    // After a format change, the host prepares the camera twice.
+    webcam->changeSignal({V4L2_PIX_FMT_YUYV, 320, 240, 30});
+    EXPECT_FALSE(device->prepareRecord(false));
+    EXPECT_TRUE(device->prepareRecord(false));
+    EXPECT_EQ(received(), "trigger\r\n");
+    unplug(0);
+    EXPECT_FALSE(device->prepareRecord(false));
+    EXPECT_EQ(received(), "trigger\r\n") << "The text is sent even without the camera.";
+    plug(0, webcam);
     close(terminal);
     device.reset();
 
