@@ -19,7 +19,11 @@ StreamPort::StreamPort(int first) {
     for (int number = first; number <= 0xFFFF; ++number)
         if (bind(number))
             return;
-    Common::raise(Common::text("There is no free port for the camera's pictures: ", std::strerror(errno)));
+    const int error = errno;
+    // If the constructor throws, the destructor doesn't run.
+    if (m_handle >= 0)
+        close(m_handle);
+    Common::raise(Common::text("There is no free port for the camera's pictures: ", std::strerror(error)));
 }
 
 StreamPort::~StreamPort() {

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -27,6 +28,18 @@ TEST(StreamPort, DiscardsPacketsReceivedBeforeTheStream) {
     ASSERT_TRUE(received);
     EXPECT_EQ(received->size, 3u);
     EXPECT_EQ(received->port, camera.localPort());
+}
+
+TEST(StreamPort, ClosesItsSocketIfNoPortIsFree) {
+    const auto countOpenFiles = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+    };
+    constexpr int lastPort = 0xFFFF;
+    QUdpSocket otherProgram;
+    otherProgram.bind(QHostAddress::AnyIPv4, lastPort);
+    const auto before = countOpenFiles();
+    EXPECT_ANY_THROW(StreamPort{lastPort});
+    EXPECT_EQ(countOpenFiles(), before);
 }
 
 TEST(StreamPort, TimesOutDespitePacketsFromOtherSenders) {
