@@ -434,18 +434,24 @@ void BenchmarkWidget::Impl::startRun() {
         Questions::instance().warn("Benchmark failed at drive position: " + QString::number(filled, 'f', 1),
                                    text);
     });
+    // Set these first, because a short run may end while `runWithProgress` is still processing events.
+    isRunning = true;
+    isDriveCleared = false;
+    bool isStarted = false;
     try {
-        isRunning = runWithProgress("Opening the benchmark's file",
+        isStarted = runWithProgress("Opening the benchmark's file",
                                     [run = run, folder = drive->currentData().toString()] {
                                         run->start(folder, std::chrono::seconds(2));
                                     });
-        if (isRunning)
-            isDriveCleared = false;
-        else
+        if (!isStarted)
             abandonRun();
     } catch (...) {
         Questions::instance().warn("Unable to start benchmark",
                                    QString::fromStdString(Common::currentExceptionText()));
+    }
+    if (!isStarted) {
+        isRunning = false;
+        isDriveCleared = true;
     }
     updateControls();
 }

@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <QAction>
+#include <QComboBox>
 #include <QDir>
 #include <QFile>
 #include <QLineEdit>
@@ -90,6 +91,17 @@ TEST_F(BenchmarkWidgetTest, StopsWhenThePageIsLeftOrARecordingStarts) {
     }
     EXPECT_TRUE(theApplication->operationManager()->isRecording(0));
     EXPECT_THAT(program.questions.shownTexts, IsEmpty());
+}
+
+TEST_F(BenchmarkWidgetTest, CanBeStartedAgainAfterFailingToStart) {
+    ASSERT_TRUE(page);
+    for (QComboBox* box : page->findChildren<QComboBox*>())
+        if (box->toolTip().startsWith("Select a drive"))
+            box->setItemData(box->currentIndex(), "/missing");
+    button("Start").click();
+    EXPECT_THAT(program.questions.shownTexts, SizeIs(1));
+    EXPECT_TRUE(button("Start").isEnabled());
+    EXPECT_FALSE(button("Stop").isEnabled());
 }
 
 TEST_F(BenchmarkWidgetTest, OpensFromAReviewOnlyAfterConfirmation) {
