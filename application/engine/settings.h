@@ -25,7 +25,7 @@ struct Application::RecordSettings {
     quint64 MemoryLimitMB = 0;
     bool UseMemoryRecording = false;
     int MemoryOnRecordStop = KeepForReview;
-    /// 0: record until the user stops.
+    /// Duration after which a recording ends by itself. If it is 0, the user has to stop the recording.
     quint64 RecordDurationSeconds = 0;
     bool OpenForReview = false;
     bool AutoRestartRecording = false;
@@ -62,7 +62,7 @@ struct Application::ReviewSettings {
 /// Group "Export".
 struct Application::ExportSettings {
     QString Format = "AVI";
-    /// Empty: the program's default export folder.
+    /// Folder for exported files. If it is empty, the default export folder is used.
     QString Folder;
     bool AddFrameNumber = false;
     int AddTimestamp = 0;

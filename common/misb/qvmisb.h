@@ -28,8 +28,8 @@ struct QVMISB_API EncoderSettings {
     std::int32_t targetUsage;           ///< 1 (best quality) to 7 (fastest)
     std::int32_t sessionImplementation; ///< what the engine's session runs on; ignored by `init`
     std::int32_t bitstreamBufferSize;   ///< bytes for an encoded picture
-    /// 0: only luma, with gray levels that use the full range. 1: 4:2:0 with one interleaved plane. 2: 4:2:2
-    /// with two planes.
+    /// Format of the pictures. 0: only luma, with gray levels that use the full range. 1: 4:2:0 with one
+    /// interleaved plane. 2: 4:2:2 with two planes.
     std::int32_t chromaMode;
     std::int32_t frameRate;
     std::int32_t gopPicSize;  ///< number of pictures from one I picture to the next

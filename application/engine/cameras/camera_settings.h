@@ -26,7 +26,7 @@ struct Camera::Settings {
     StreamingDeviceInfo DeviceInfo{};
     Common::Conversion::Sequence Conversion;
     Common::Conversion::Sequence ExportConversion;
-    /// Empty: no compression.
+    /// Name by which the compression filter's module is stored. Empty if frames are recorded uncompressed.
     QString CompressionFilterModule;
     Block CompressionFilterSettings{};
     /// Number of frames to skip after each frame that is kept.

@@ -139,7 +139,7 @@ signals:
     /// An empty key means that no recording is open any more.
     void sigActiveRecordingChanged(Ostrel::RecordingKey key);
     void sigReviewDirsChanged();
-    /// -1: all directories are listed.
+    /// `directory` is the index of the only review directory whose recordings are listed, or -1 for all.
     void sigReviewFilterChanged(int directory);
     void sigNewEvent(QString name, Common::Timestamp time);
 

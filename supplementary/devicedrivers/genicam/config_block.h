@@ -36,7 +36,7 @@ struct U3VConfig {
     std::int32_t transferSize = 0;
     std::uint8_t restartOnReadError = 1;
     std::uint8_t reserved9[3] = {};
-    /// 0: no timeout.
+    /// Longest time for a USB transfer, in milliseconds. 0 means no limit.
     std::int32_t transferTimeout = 0;
     std::int32_t stallRecoveryDelay = 0;
     std::uint8_t logFrameDrops = 0;
